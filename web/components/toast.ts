@@ -48,9 +48,9 @@ let messages: Message[] = []
 let waiting: [text: unknown, type: string, options: Options][] = []
 let shownIn: Element | undefined
 
-/** Shows a message as plain text; `time` in ms, else as its type asks. */
-export function showToast(message: unknown, type: MessageType = 'success', time?: number, button?: ToastButton) {
-  add(message, type, { duration: time, button })
+/** Shows a message as plain text; `time` in ms, else as its type asks. 0 keeps it until it is closed. */
+export function showToast(message: unknown, type: MessageType, time?: number, button?: ToastButton) {
+  add(message, type ?? 'success', { duration: time, button }) // the console may leave it out
 }
 
 /** Answers the message's element; undefined when it has to wait. */

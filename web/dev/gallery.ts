@@ -27,6 +27,6 @@ void goToTab(location.hash.slice(1) || 'dialogs')
 function accountMenu(event: Event) {
   openMenu(event, [
     { label: '👤 Hồ sơ của tôi', run: () => showToast('Hồ sơ', 'info') },
-    { label: '🚪 Đăng xuất', run: () => showToast('Đã đăng xuất'), danger: true },
+    { label: '🚪 Đăng xuất', run: () => showToast('Đã đăng xuất', 'success'), danger: true },
   ])
 }

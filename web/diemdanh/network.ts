@@ -2,6 +2,7 @@
 // positions keeps its pace here, and what waits on the device is sent.
 import { html } from 'lit-html'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { timeNow } from '#utils/dates'
 import { db, doc, serverTimestamp, updateDoc } from '#utils/db'
 import { GUARD_STATUS, LIVE_GUARDS } from '#records/guards'
@@ -10,7 +11,7 @@ import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
 import { rightNow } from '#utils/server/server-clock'
 import { GPS_SETTINGS } from './constants'
-import { addToHeader, isSecurityGuard, showToast } from './page'
+import { addToHeader, isSecurityGuard } from './page'
 
 export const deviceState = {
   isCurrentlyOffline: false,

@@ -3,7 +3,7 @@
 import { html } from 'lit-html'
 import { forget, showLater } from '#components/page/drawing'
 import { redraw, show, type View } from '#components/screens'
-import { showToast as toast } from '#components/toast'
+import { showToast } from '#components/toast'
 import { scopeOf } from '#nhansu/core/rights'
 import type { CurrentUser } from '#utils/current-user'
 import { me } from '#utils/me'
@@ -135,8 +135,6 @@ export function addToHeader(order: number, view: View) {
 
 // ---- messages
 
-export const showToast = (message: unknown, type: MessageType = 'info') => toast(message, type)
-
 const loading = { text: 'Đang xử lý...', on: false }
 /** Covers the page during a long step. */
 export function showLoading(text = 'Đang xử lý...') {
@@ -180,7 +178,7 @@ export async function createImageFromBlob(picture: Blob): Promise<HTMLImageEleme
 export const formatDistance = (metres: number) =>
   metres < 1000 ? `${Math.round(metres)} m` : `${(metres / 1000).toFixed(1).replace('.', ',')} km`
 
-publish({ showToast }, 'instead')
+publish({ showToast: (message: unknown, type: MessageType = 'info') => showToast(message, type) }, 'instead')
 publish({ showLoading, hideLoading, createImageFromBlob, GPS_SETTINGS })
 publish({
   isDiemdanhAdmin,

@@ -213,13 +213,11 @@ export const hasLeftByNow = (id: string) => hasLeft(workerById.get(id) ?? {}, to
 
 // ---- small things
 
-const types = { ok: 'success', err: 'error', info: 'info' } as const
-export const toast = (message: unknown, type: keyof typeof types = 'info') => showToast(message, types[type])
 /** A refusal says so; everything else is named. */
 export function saveFailed(error: unknown) {
   console.error(error)
   const refused = /permission.denied|insufficient permissions/i.test(`${(error as { code?: string }).code} ${error}`)
-  toast(refused ? reasonOf(error) : `Lỗi: ${reasonOf(error)}`, 'err')
+  showToast(refused ? reasonOf(error) : `Lỗi: ${reasonOf(error)}`, 'error')
 }
 /**
  * Reads what a tab shows: `const read = reader(state)`, then `read(async () => ({ rows }))`. The answer goes into the state,

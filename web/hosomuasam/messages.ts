@@ -1,13 +1,6 @@
-// Short messages and dialogs of the procurement page.
+// Dialogs of the procurement page.
 import { html } from 'lit-html'
 import { type Dialog, openDialog } from '#components/dialog'
-import { showToast } from '#components/toast'
-
-const kinds = { '': 'info', loi: 'error', vang: 'warning' } as const
-
-/** `nut`: a button that leads to a tab of the editor. */
-export const toast = (text: string, kind: keyof typeof kinds = '', button?: { nhan: string; tab: string }) =>
-  showToast(text, kinds[kind], button && 10_000, button && { label: button.nhan, tab: button.tab })
 
 export interface DialogButton {
   nhan: string

@@ -2,10 +2,10 @@
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/page/progress'
+import { showToast } from '#components/toast'
 import { inBatches } from '#utils/documents/batches'
 import { collection, db, doc, serverTimestamp } from '#utils/db'
 import { readWhole } from '#utils/lists/whole-collection'
-import { showToast } from './ui'
 
 /** Answers whether some were added. */
 export async function addSamples(name: string, read: () => Promise<readonly { number?: string }[]>) {

@@ -1,11 +1,8 @@
-// The page's own message, question and veil, by the names that its modules and the console call.
+// The page's own question and veil, by the names that its modules and the console call.
 import { html, nothing } from 'lit-html'
 import { ask } from '#components/dialog'
 import { type Progress, withProgress } from '#components/page/progress'
-import { showToast as toast } from '#components/toast'
-import type { MessageType } from '#utils/notify'
-
-export const showToast = (message: unknown, type: MessageType = 'info') => toast(message, type)
+import { showToast } from '#components/toast'
 
 export interface Confirmation {
   title?: string

@@ -3,7 +3,6 @@
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
-import { showToast } from '#components/toast'
 import {
   type EnvAlert,
   type ParamKey,
@@ -60,9 +59,6 @@ export const page = {
     limits: string
   } | null,
 }
-
-export const toast = (message: string, kind: 'success' | 'error' | 'plain' = 'plain') =>
-  showToast(message, kind === 'plain' ? 'info' : kind)
 
 // ---- stations
 

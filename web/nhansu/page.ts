@@ -1,5 +1,6 @@
 // `NhansuMain`: loads people and organisation, leaves whom the person may not see, and writes the list as a workbook.
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import type { Personnel, PersonnelPrivate } from '#records/personnel'
 import { thisMoment } from '#utils/dates'
 import { saveSheet } from '#utils/papers/excel'
@@ -100,15 +101,15 @@ async function exportExcel() {
     'Địa chỉ': person.permanentAddress,
   }))
   await saveSheet(rows, 'Nhân sự', `nhansu_${thisMoment().toISOString().slice(0, 10)}.xlsx`)
-  if (unread) NhansuState.toast(`Đã xuất Excel, nhưng không đọc được CCCD của ${unread} người`, 'warning')
-  else NhansuState.toast('Đã xuất Excel')
+  if (unread) showToast(`Đã xuất Excel, nhưng không đọc được CCCD của ${unread} người`, 'warning')
+  else showToast('Đã xuất Excel', 'success')
 }
 
 export const NhansuMain = {
   loadAll,
   async refresh() {
     await NhansuMain.loadAll()
-    NhansuState.toast('Đã làm mới')
+    showToast('Đã làm mới', 'success')
   },
   exportExcel,
 }

@@ -4,7 +4,6 @@ import type { CurrentUser } from '#utils/current-user'
 import { showDay, type StoredDate } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
 import { publish } from '#utils/modules'
-import type { MessageType } from '#utils/notify'
 import { unaccented } from '#utils/text'
 import { builtInFactories, roleLabels, teamTypes } from './constants'
 import {
@@ -83,8 +82,7 @@ export const NhansuState = {
     return found.filter(({ disabled }) => disabled === (statusFilter === 'inactive'))
   },
 
-  /** `time` in ms; 0 keeps it until it is closed. */
-  toast: (message: string, type: MessageType = 'success', time?: number) => showToast(message, type, time),
+  toast: showToast,
 }
 
 publish({ NhansuState })

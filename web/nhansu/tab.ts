@@ -4,6 +4,7 @@ import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { narrow } from '#components/page/narrow'
 import { redraw, typed } from '#components/screens'
+import { showToast } from '#components/toast'
 import { NhansuMain } from './page'
 import { panelView } from './panel/panel'
 import { NhansuState } from './state'
@@ -24,7 +25,7 @@ function search() {
 const refresh = () =>
   NhansuMain.refresh().catch((error: unknown) => {
     console.error(error)
-    NhansuState.toast(`Lỗi tải dữ liệu: ${reasonOf(error)}`, 'error')
+    showToast(`Lỗi tải dữ liệu: ${reasonOf(error)}`, 'error')
   })
 
 export const view = () =>

@@ -1,6 +1,5 @@
 // What all parts of the fuel page share: settings, wallets, and what the station tells. Whoever changes a value
 // says `redraw()`.
-import { showToast } from '#components/toast'
 import type {
   CatalogAdditions,
   ControllerStatus,
@@ -56,8 +55,6 @@ export const dayRecords = () => {
 /** The name of a fuel type; '' for one that the station does not list. */
 export const tenLoaiTheoId = (id: unknown) =>
   page.tomTat.dsLoai?.find((one) => String(one.id) === String(id ?? ''))?.ten ?? ''
-
-export const toast = (message: string, isError = false) => showToast(message, isError ? 'error' : 'success')
 
 /** Calls a server function of the wallets; what it refuses is an error with words for the person. */
 export const goiCF = <Name extends keyof FuelFunctions>(name: Name, data: FuelFunctions[Name][0]) =>

@@ -64,7 +64,7 @@ export const updateStamps = () => ({ updatedAt: serverTimestamp(), updatedBy: me
 
 /** `saved`: false while the device holds the write. */
 export const sayStored = (saved: boolean, message: string) =>
-  saved ? showToast(message) : showToast('Đã lưu offline!', 'warning')
+  saved ? showToast(message, 'success') : showToast('Đã lưu offline!', 'warning')
 
 /** Changes these fields of a record, or adds one with `id` undefined. False while it waits: see `holdRecord`. */
 export async function storeRecord(name: string, values: object, id?: string, held?: HeldRecord): Promise<boolean> {
@@ -87,7 +87,7 @@ export const saveOwn = async (name: string, values: object, id: string | undefin
 export async function removeOwn(name: string, id: string) {
   refuseUnsent(name, id)
   await deleteDoc(doc(db, name, id))
-  showToast('Đã xóa!')
+  showToast('Đã xóa!', 'success')
 }
 
 /** Asks first. False: the record is still there. */

@@ -2,7 +2,7 @@
 import type { Department, Position } from '#records/departments'
 import type { OrderLine, SupplyProduct, SupplySession } from '#records/supplies'
 import type { View } from '#components/screens'
-import { showToast as show } from '#components/toast'
+import { showToast } from '#components/toast'
 import { auth } from '#utils/server/backend'
 import { type CurrentUser, userName } from '#utils/current-user'
 import { askBeforeLeaving } from '#utils/page/leaving'
@@ -96,15 +96,15 @@ export function refill<Row>(list: Row[], rows: readonly Row[]) {
 export const slots: Record<'topBar', View[]> = { topBar: [] }
 
 const types: unknown[] = ['success', 'error', 'warning', 'info'] satisfies MessageType[]
-/** This page says the type first. */
-export const showToast = (type: MessageType, message: string) => show(message, type)
 
 publish({ userPermissions, allSessions, allProducts, cart, allPersonnel, allDepartments, allPositions })
 publish(
   {
-    // Shared widgets call it by the suite's order, with the message first.
+    // Under its page-wide name it also takes the type first, as this page's own scripts say it.
     showToast: (one: string, other: string = 'success') =>
-      types.includes(one) && !types.includes(other) ? show(other, one as MessageType) : show(one, other as MessageType),
+      types.includes(one) && !types.includes(other)
+        ? showToast(other, one as MessageType)
+        : showToast(one, other as MessageType),
   },
   'instead',
 )

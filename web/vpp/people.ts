@@ -1,5 +1,6 @@
 // The positions that somebody holds, and the company's people, departments and positions as this page lists them.
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { DEPARTMENTS, type Department, type Position, POSITIONS } from '#records/departments'
 import {
   canAct,
@@ -26,7 +27,6 @@ import {
   type Colleague,
   type HeldPosition,
   refill,
-  showToast,
   type SupplyUser,
   userPermissions,
 } from './page'
@@ -176,7 +176,7 @@ async function read() {
     return true
   } catch (error) {
     console.error('[VPP]', error)
-    showToast('error', `Lỗi tải dữ liệu nhân sự: ${reasonOf(error)}`)
+    showToast(`Lỗi tải dữ liệu nhân sự: ${reasonOf(error)}`, 'error')
     return false
   }
 }

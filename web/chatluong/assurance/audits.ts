@@ -263,7 +263,7 @@ async function _adTaoHDKP(at: number) {
   } catch (error) {
     return showToast(`Lỗi: ${reasonOf(error)}`, 'error')
   }
-  if (await saveAudit(true)) showToast(`Đã lập ${carCode}`)
+  if (await saveAudit(true)) showToast(`Đã lập ${carCode}`, 'success')
 }
 
 async function printAudit() {

@@ -145,7 +145,7 @@ async function save(sheet: OpenSheet, silent: boolean) {
   if (!locked) await _carGanNguocVaoDot(sheet.before, before?.auditRoundId)
   redraw()
   if (silent) return true
-  showToast(`Đã lưu ${CAR_LOAI[kind].label.toLowerCase()}${note}`)
+  showToast(`Đã lưu ${CAR_LOAI[kind].label.toLowerCase()}${note}`, 'success')
   dialog.close()
   return true
 }

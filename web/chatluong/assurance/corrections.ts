@@ -106,7 +106,7 @@ export async function raiseFromEvaluation(evaluationId: string) {
       batch.update(doc(db, EVALUATIONS, evaluationId), { correctiveActionId, updatedAt: serverTimestamp() }),
   )
   evaluation.correctiveActionId = id
-  showToast(`Đã lập ${carCode}`)
+  showToast(`Đã lập ${carCode}`, 'success')
 }
 
 /** The same from the steps that follow an evaluation. */

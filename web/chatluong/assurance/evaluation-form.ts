@@ -287,7 +287,7 @@ async function saveEval() {
   if (!mayEnter()) return showToast('Không đủ quyền', 'error')
   try {
     const { entry, isNew } = await store({ status: 'draft' })
-    showToast('Đã lưu phiên đánh giá')
+    showToast('Đã lưu phiên đánh giá', 'success')
     const question = 'Kết quả không đạt. Lập phiếu Hành động khắc phục (HĐKP) cho phiên này?'
     if (
       entry.overallResult === 'fail' &&
@@ -316,7 +316,7 @@ async function signEval() {
       signedByUserId: me.id,
       signedByName: me.name,
     })
-    showToast('Đã ký phê duyệt')
+    showToast('Đã ký phê duyệt', 'success')
     done(entry, isNew)
   } catch (error) {
     showToast(`Lỗi: ${reasonOf(error)}`, 'error')

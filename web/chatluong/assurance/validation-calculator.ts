@@ -198,7 +198,7 @@ function _mvcAp() {
     })),
   }
   draft.tinhToan = { ...draft.tinhToan, [indicator.key]: record }
-  showToast(`Đã áp ${good.length} cấp hạng vào PL3 — nhớ bấm Lưu`)
+  showToast(`Đã áp ${good.length} cấp hạng vào PL3 — nhớ bấm Lưu`, 'success')
   return true
 }
 

@@ -245,7 +245,7 @@ async function _mvTaiTep(code: string) {
     ...version.tepHoSo,
     [code]: [...(version.tepHoSo?.[code] ?? []), { ...entry, nguoi: me.name }],
   }
-  if (await saveMVDraft(true)) showToast('Đã tải tệp lên')
+  if (await saveMVDraft(true)) showToast('Đã tải tệp lên', 'success')
 }
 
 async function _mvXoaTep(code: string, at: number) {
@@ -304,7 +304,8 @@ Vẫn lưu vào bản đang hiệu lực?`
   }
   if (draft === version) before = { ...written, id: version.id }
   if (dialog) dialog.changed = !isEqual(version, before)
-  if (!silent) showToast(`Đã lưu nháp bản MV ${version.version}${sent ? '' : ` — trên máy này, sẽ gửi ${whenSent()}`}`)
+  if (!silent)
+    showToast(`Đã lưu nháp bản MV ${version.version}${sent ? '' : ` — trên máy này, sẽ gửi ${whenSent()}`}`, 'success')
   redraw()
   return true
 }
@@ -352,7 +353,7 @@ Bản đang active sẽ chuyển sang "Đã thay thế" (superseded). Các R, U 
   }
   for (const one of others) Object.assign(one, { status: 'superseded', supersededBy: id })
   const entry = Object.assign(validations.byId(id)!, change)
-  showToast(`Đã kích hoạt bản MV ${version.version}`)
+  showToast(`Đã kích hoạt bản MV ${version.version}`, 'success')
   closeCreateMV()
   redraw()
   void QlclBuoc.moLoai('mv', entry)

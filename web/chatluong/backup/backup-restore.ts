@@ -45,7 +45,7 @@ async function downloadBackup(purpose = 'Sao lưu trên trang Kiểm nghiệm') 
   const lists = Object.fromEntries(backupLists.map((name) => [name, records(name)]))
   const text = JSON.stringify({ _meta: { createdAt: thisMoment().toISOString(), purpose }, ...lists })
   saveFile(`Sao_luu_kiem_nghiem_${today()}.json`, text, 'application/json')
-  showToast(`Đã sao lưu ${backupLists.reduce((sum, name) => sum + lists[name]!.length, 0)} bản ghi`)
+  showToast(`Đã sao lưu ${backupLists.reduce((sum, name) => sum + lists[name]!.length, 0)} bản ghi`, 'success')
 }
 
 // ---- reading back
@@ -256,7 +256,7 @@ function _openRestoreModal() {
         progress = ''
         if (sum.failed)
           throw new Error(`Đã khôi phục ${result}, nhưng ${sum.failed} bản ghi không ghi được. Bấm lần nữa để làm lại.`)
-        showToast(`Đã khôi phục ${result}.`)
+        showToast(`Đã khôi phục ${result}.`, 'success')
       },
     },
   })

@@ -178,7 +178,7 @@ async function importFromEquipment() {
   if (!records.length) return allThere()
   try {
     await calibration.add(records)
-    showToast(`Đã nhập ${records.length} thiết bị!`)
+    showToast(`Đã nhập ${records.length} thiết bị!`, 'success')
   } catch (error) {
     showToast(`Không nhập được: ${reasonOf(error)}`, 'error')
   }
@@ -252,5 +252,5 @@ async function exportCalibListExcel() {
       'SHC: sai số hiệu chuẩn · KĐBĐ: độ không đảm bảo đo · KĐ: kiểm định · HC: hiệu chuẩn · KT: kiểm tra nội bộ · BT: bảo trì.',
     ],
   })
-  showToast('Đã xuất Excel!')
+  showToast('Đã xuất Excel!', 'success')
 }

@@ -160,7 +160,7 @@ async function tachChuaGan() {
   try {
     const name = `${file.name.replace(/\.pdf$/i, '') || 'giay'} - chua gan (${left.length} giay).pdf`
     saveFile(name, await takePages(scan.document, pages), 'application/pdf')
-    showToast(`Đã tách ${left.length} giấy (${pages.length} trang) ra tệp riêng: ${name}`)
+    showToast(`Đã tách ${left.length} giấy (${pages.length} trang) ra tệp riêng: ${name}`, 'success')
   } catch (error) {
     showToast(`Không tách được tệp: ${reasonOf(error)}`, 'error')
   }
@@ -219,7 +219,7 @@ async function apply(mine: Import) {
   await Promise.all(Array.from({ length: AT_ONCE }, work))
   mine.saving = undefined
   if (problem) showToast(`Đã lưu ${saving.done}/${ready.length} giấy. ${problem}`, 'error')
-  else showToast(`Đã lưu ${saving.done} giấy vào hồ sơ thiết bị`)
+  else showToast(`Đã lưu ${saving.done} giấy vào hồ sơ thiết bị`, 'success')
   changed()
   await recordsChanged()
 }

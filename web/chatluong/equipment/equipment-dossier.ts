@@ -187,7 +187,7 @@ async function save(dossier: Dossier) {
   dossier.entries.delete(key)
   dossier.editing = undefined
   dialog.changed = dossier.checks.changed
-  showToast(editing ? 'Đã lưu sửa bản ghi' : `Đã ghi nhận ${recordKind(kind).ten.toLowerCase()}`)
+  showToast(editing ? 'Đã lưu sửa bản ghi' : `Đã ghi nhận ${recordKind(kind).ten.toLowerCase()}`, 'success')
   if (isMain(kind) && ketQua === 'Không đạt')
     showToast('Thiết bị không đạt: đã chuyển sang KPH, cần hiệu chuẩn lại.', 'warning')
   await readAgain(dossier)
@@ -211,7 +211,7 @@ Hồ sơ thiết bị là bằng chứng §6.4.13. Chỉ xoá khi ghi nhầm, kh
   } catch (error) {
     return showToast(`Không xoá được: ${reasonOf(error)}`, 'error')
   }
-  showToast(isMain(record.loai) ? 'Đã xoá — đã tính lại lịch của thiết bị' : 'Đã xoá')
+  showToast(isMain(record.loai) ? 'Đã xoá — đã tính lại lịch của thiết bị' : 'Đã xoá', 'success')
   await withoutForm(dossier, record)
 }
 /** The record has left the dossier. */

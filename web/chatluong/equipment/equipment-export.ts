@@ -52,5 +52,5 @@ export async function exportEquipment() {
       ]
     }),
   })
-  showToast('Đã xuất Excel!')
+  showToast('Đã xuất Excel!', 'success')
 }

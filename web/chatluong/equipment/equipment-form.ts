@@ -119,7 +119,7 @@ async function change(device: LabDevice, before: Draft, draft: Draft) {
   if (navigator.onLine && !isUnsentId(device.id))
     try {
       devices.put(device.id, await changeDevice(device.id, (stored) => changesOf(stored, before, draft)))
-      return showToast(said)
+      return showToast(said, 'success')
     } catch (error) {
       if (!isOffline(error)) throw error
     }

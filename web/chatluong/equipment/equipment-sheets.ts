@@ -213,7 +213,7 @@ export function sheetsTab(type: SheetType) {
         one.kienNghi,
       ]),
     })
-    showToast('Đã xuất Excel!')
+    showToast('Đã xuất Excel!', 'success')
   }
 
   const row = (one: EquipmentSheet, at: number, may: boolean) => {

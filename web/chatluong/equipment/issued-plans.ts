@@ -259,7 +259,7 @@ Bản chốt giữ nguyên trạng thái hôm nay. Sửa danh mục sau này kh�
       if (taken) throw new Error(`"${nameOf(version)}" năm ${inYear} vừa được lập trên máy khác.`)
       transaction.set(place, version)
     })
-    showToast('Đã chốt bản nháp — chờ phê duyệt để ban hành')
+    showToast('Đã chốt bản nháp — chờ phê duyệt để ban hành', 'success')
   } catch (error) {
     showToast(`Không chốt được: ${reasonOf(error)}`, 'error')
   }
@@ -307,7 +307,7 @@ Bản đang hiệu lực của năm này (nếu có) sẽ chuyển sang hết hi
       const approval = { ngayDuyet: today(), nguoiDuyet: id, nguoiDuyetTen: name }
       transaction.update(place, { trangThai: 'active', ...approval })
     })
-    showToast('Đã ban hành')
+    showToast('Đã ban hành', 'success')
   } catch (error) {
     showToast(`Không duyệt được: ${reasonOf(error)}`, 'error')
   }
@@ -331,7 +331,7 @@ async function bnXoa() {
   if (!(await ask(question))) return
   try {
     await runTransaction(db, async (transaction) => void transaction.delete(await seenIn(transaction, one)))
-    showToast(`Đã xoá bản năm ${one.nam} lần ${one.lan}`)
+    showToast(`Đã xoá bản năm ${one.nam} lần ${one.lan}`, 'success')
     const left = versions!.filter(({ trangThai }) => trangThai === 'obsolete').length
     if (active && left)
       showToast(`Năm ${one.nam} còn ${left} bản hết hiệu lực — chốt lại nếu cần bản đang hiệu lực.`, 'warning')

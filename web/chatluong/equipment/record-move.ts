@@ -57,7 +57,7 @@ export function moveRecord(record: DeviceRecord, moved: () => Promise<void>) {
           throw new Error(`Không chuyển được: ${reasonOf(error)}`, { cause: error })
         }
         const planned = isMain(record.loai) ? ' — đã tính lại lịch cho cả hai thiết bị' : ''
-        showToast(`Đã chuyển sang ${to.code}${planned}`)
+        showToast(`Đã chuyển sang ${to.code}${planned}`, 'success')
         await moved()
       },
     },

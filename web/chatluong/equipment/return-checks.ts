@@ -73,7 +73,7 @@ async function tbLuuTroLai(checks: ReturnChecks) {
   }
   const lacking = rows.filter(({ noiDung, nguoiChoPhep }) => !noiDung.trim() || !nguoiChoPhep.trim()).length
   if (lacking) showToast(`Đã lưu — còn ${lacking} dòng thiếu nội dung kiểm tra hoặc người cho phép dùng lại`, 'warning')
-  else showToast('Đã lưu hồ sơ kiểm tra trở lại sử dụng')
+  else showToast('Đã lưu hồ sơ kiểm tra trở lại sử dụng', 'success')
 }
 
 const labelOf = (items: typeof reasons, value: string) => items.find((one) => one.value === value)?.label ?? value

@@ -66,7 +66,7 @@ async function addTo({ folder, prefix, add, added, failed = 'Lỗi tải tệp: 
     if (file) void removeFile(file.duong)
     return showToast(failed + reasonOf(error), 'error')
   }
-  if (added) showToast(added)
+  if (added) showToast(added, 'success')
 }
 
 async function removeFrom({ remove, removing = 'Xóa tệp này?' }: AttachmentList, file: Attachment) {

@@ -117,7 +117,7 @@ const waiting: ListStore = {
 
 function tell(offline: boolean, said?: string) {
   if (offline) showToast('Đã lưu offline!', 'warning')
-  else if (said) showToast(said)
+  else if (said) showToast(said, 'success')
 }
 
 const lists = new Map<string, LabList<any>>()
@@ -328,7 +328,7 @@ const sentAtStart = [
 export async function syncLocalToFirestore() {
   let count = 0
   for (const name of sentAtStart) count += (await send(name)).sent
-  if (count) showToast(`Đã đồng bộ ${count} bản ghi offline lên Firestore!`)
+  if (count) showToast(`Đã đồng bộ ${count} bản ghi offline lên Firestore!`, 'success')
 }
 
 /** What could not be read without a network. The first answers may still lack what this device is sending. */

@@ -89,6 +89,6 @@ export async function writeSettings<Data extends object>(path: string, data: Dat
     return merged
   })
   known.set(path, now)
-  showToast(said)
+  showToast(said, 'success')
   return now as Data
 }

@@ -85,7 +85,7 @@ export async function loadCompetenceRequirements(): Promise<boolean> {
     return true
   }
   await requirements.load()
-  if (written) showToast('Đã khởi tạo Phụ lục 4 (Yêu cầu năng lực 10 chức danh)')
+  if (written) showToast('Đã khởi tạo Phụ lục 4 (Yêu cầu năng lực 10 chức danh)', 'success')
   return true
 }
 

@@ -271,7 +271,7 @@ export async function openProfile(given: string) {
             await writeAt(profiles, userId, (stored) => changesOf(profile, before, stored))
             const rows = filledRows((salaries ?? []).map((row) => ({ ...row, heSo: row.heSo || null })))
             if (me.may('laboratory.canManageHR') && !isEqual(rows, paid)) await saveSalary(userId, paid, rows)
-            showToast('Đã lưu hồ sơ cá nhân')
+            showToast('Đã lưu hồ sơ cá nhân', 'success')
           }),
         },
     closed: () => openProfileIs(null),

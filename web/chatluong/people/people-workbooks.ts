@@ -29,7 +29,7 @@ async function save(name: string, trang: readonly ReportSheet[]) {
     return // has been told
   }
   if (!(await BaoCaoExcel.xuatNhieu({ tenTep: fileName(name), trang }))) return showToast('XLSX chưa load', 'error')
-  showToast('Đã xuất Excel!')
+  showToast('Đã xuất Excel!', 'success')
 }
 
 /** Other texts stay as they are. */

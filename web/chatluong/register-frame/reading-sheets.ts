@@ -238,7 +238,7 @@ export function readingSheets<
               showToast(...done)
               return false
             }
-            showToast(done ? entryTexts.saved : `${entryTexts.saved} — trên máy này, sẽ gửi ${whenSent()}`)
+            showToast(done ? entryTexts.saved : `${entryTexts.saved} — trên máy này, sẽ gửi ${whenSent()}`, 'success')
           } catch (error) {
             return tellError(error)
           }
@@ -280,7 +280,7 @@ export function readingSheets<
     try {
       const { entry } = await book.save({ ...sheet, maPhieu })
       dialog.close()
-      showToast(`Đã tạo phiếu ${maPhieu}`)
+      showToast(`Đã tạo phiếu ${maPhieu}`, 'success')
       created = entry.id
       openSheet(entry.id)
     } catch (error) {

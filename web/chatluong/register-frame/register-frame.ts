@@ -206,7 +206,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
     current.created ||= adds
     redraw()
     if (silent) return true
-    showToast(sent ? options.saved(entry) : `${options.saved(entry)} — trên máy này, sẽ gửi ${whenSent()}`)
+    showToast(sent ? options.saved(entry) : `${options.saved(entry)} — trên máy này, sẽ gửi ${whenSent()}`, 'success')
     if (open === current && !options.staysOpen) register.dong()
     const kind = (options.followsOnlyAdding ? adds : current.created) && options.followed?.(entry)
     if (kind) void QlclBuoc.moLoai(kind, entry)
@@ -323,7 +323,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
       }
       attach([...attached(), entry])
       redraw()
-      if (await register.luu(true)) showToast(files.added)
+      if (await register.luu(true)) showToast(files.added, 'success')
     },
     async xoaTep(at) {
       const entry = files && attached()[at]

@@ -96,6 +96,6 @@ async function moveResults(stored: LatexSample, record: Partial<LatexSample>) {
   })
   latexSampleList.put(stored.id, record)
   showRefiled('LATEX', written)
-  showToast('Cập nhật soạn mẫu latex thành công!')
+  showToast('Cập nhật soạn mẫu latex thành công!', 'success')
   return true
 }

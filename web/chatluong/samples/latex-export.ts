@@ -21,7 +21,7 @@ async function write(list: { load: () => Promise<boolean> }, form: string, appen
   if (!made.dong.length) return showToast('Không có dữ liệu để xuất', 'warning')
   if (!templateList.fresh) await loadFormTemplates()
   await BaoCaoExcel.xuat({ ...made, maBM: formCodeLines(form, appendix) })
-  showToast('Đã xuất file Excel!')
+  showToast('Đã xuất file Excel!', 'success')
 }
 
 const results: Partial<Record<string, string>> = { passed: 'Đạt', failed: 'Không đạt' }

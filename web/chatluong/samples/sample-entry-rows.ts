@@ -123,7 +123,7 @@ export async function takeFinishedLots(form: RowsForm) {
     form.regraded()
     if (older.length) return showToast([`Đã nạp ${added} lô từ Sản xuất.`, olderTold(older)].join(' '), 'warning')
     if (!added) return showToast(`Không có lô thành phẩm mới từ Sản xuất cho NM ${factory}`, 'info')
-    showToast(`Đã nạp ${added} lô từ Sản xuất → kiểm tra Hạng/Nguồn rồi lưu`)
+    showToast(`Đã nạp ${added} lô từ Sản xuất → kiểm tra Hạng/Nguồn rồi lưu`, 'success')
   } catch (error) {
     console.error('[finished lots]', error)
     showToast(`Lỗi tải lô từ Sản xuất: ${(error as Error).message}`, 'error')

@@ -287,7 +287,7 @@ export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omi
         const { batchPKN } = changes
         // Stays until it is closed: the label on the sample is wrong.
         if (batchPKN) showToast(`Đã cập nhật mẫu! Số P.KN mới: ${batchPKN}. Hãy in lại nhãn.`, 'warning', 0)
-        else showToast('Đã cập nhật mẫu!')
+        else showToast('Đã cập nhật mẫu!', 'success')
         return
       }
     } catch (error) {

@@ -83,7 +83,7 @@ async function count() {
 async function refreshQualityStatsNow() {
   try {
     await callFunction('refreshQualityStats', {})
-    showToast('✅ Đã làm mới thống kê (thẻ KPI sẽ hiện nhanh ở lần mở sau)')
+    showToast('✅ Đã làm mới thống kê (thẻ KPI sẽ hiện nhanh ở lần mở sau)', 'success')
   } catch (error) {
     showToast(`Lỗi làm mới: ${reasonOf(error)}`, 'error')
   }

@@ -193,7 +193,7 @@ export function openRecodePKN() {
         if (chosen().some(({ id }) => isUnsentId(id)) || shown.later.some(({ sample }) => isUnsentId(sample.id)))
           throw new Error('Có mẫu chưa gửi lên máy chủ. Chờ có mạng rồi làm lại.')
         await store(shown, plan)
-        showToast(`Đã mã hóa lại ${changesOf(shown).length} lô + cập nhật dữ liệu kiểm nghiệm!`)
+        showToast(`Đã mã hóa lại ${changesOf(shown).length} lô + cập nhật dữ liệu kiểm nghiệm!`, 'success')
       },
     },
   })

@@ -66,7 +66,7 @@ export async function restoreSample(id: string) {
     })
     if (!success) return showToast(`Chưa khôi phục được mẫu: ${reasonOf(error)}`, 'error')
     sampleList.put(id, restored)
-    showToast('Đã khôi phục mẫu soạn.')
+    showToast('Đã khôi phục mẫu soạn.', 'success')
   }
 }
 

@@ -50,7 +50,7 @@ export async function storeSources(sources: MaterialSource[], before: readonly M
     transaction.set(ref, { sources })
   })
   take(sources)
-  showToast('Đã lưu thiết lập nguồn NL!')
+  showToast('Đã lưu thiết lập nguồn NL!', 'success')
   redraw()
 }
 

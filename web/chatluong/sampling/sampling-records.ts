@@ -168,7 +168,7 @@ export async function migrateAutoCreateTrackingForCompletedLots() {
   const news = found.filter(({ record }) => !record)
   const old = found.filter(({ record, verdict: { lot, fields } }) => record && !isRecorded(lot, fields))
   if (!news.length && !old.length)
-    return showToast(`Không có gì để cập nhật (${tested.size} lô đã đồng bộ hoặc chưa đủ data)`)
+    return showToast(`Không có gì để cập nhật (${tested.size} lô đã đồng bộ hoặc chưa đủ data)`, 'success')
   const text = `• Tạo mới: ${news.length} record
 • Cập nhật (auto-created cũ): ${old.length} record
 • Bỏ qua (chưa đủ data / B / pending): ${tested.size - verdicts.length} lô

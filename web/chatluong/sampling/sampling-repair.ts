@@ -240,7 +240,7 @@ export async function updateAfterSeasonChange(factory: string) {
   const own = combinationsOf(sampTrackingData.filter((one) => one.factory === factory))
   const done = await updateAll(own)
   redraw()
-  if (done === own.length) showToast(`Đã cập nhật qty samples cho NM ${factory} (phase tính live).`)
+  if (done === own.length) showToast(`Đã cập nhật qty samples cho NM ${factory} (phase tính live).`, 'success')
   else
     showToast(
       `Mới cập nhật số mẫu cho ${done}/${own.length} tổ hợp của NM ${factory}. Kiểm tra mạng rồi thử lại.`,

@@ -69,7 +69,7 @@ async function saveSeasonRecord(dialog: Dialog) {
   edit()
   dialog.changed = false
   redraw()
-  showToast(`Đã lưu mùa vụ. Đang cascade recompute cho ${factory}...`)
+  showToast(`Đã lưu mùa vụ. Đang cascade recompute cho ${factory}...`, 'success')
   for (const one of new Set([factory, before])) if (one) await updateAfterSeasonChange(one)
   return false
 }
@@ -105,7 +105,7 @@ async function migrateOldDataToSeasons() {
       createdAt: thisMoment().toISOString(),
     })
   if (!without.length) return showToast('Không tạo season mới — các NM đều đã có season.', 'info')
-  showToast(`Đã tạo ${without.length} season. Đang cascade recompute...`)
+  showToast(`Đã tạo ${without.length} season. Đang cascade recompute...`, 'success')
   for (const factory of earliest.keys()) await updateAfterSeasonChange(factory)
 }
 

@@ -58,7 +58,7 @@ export async function cleanOrphanedTracking() {
       !isUnsentId(one.id) &&
       !known.has(nameOf(one.factory, one.grade, keyOfTracking(one))),
   )
-  if (!orphans.length) return showToast('Không có tracking mồ côi')
+  if (!orphans.length) return showToast('Không có tracking mồ côi', 'success')
   const shown = orphans.slice(0, 10).map((one) => `• ${one.factory} / ${one.grade} / Lô ${one.lotPKN} (${one.date})`)
   const rest = orphans.length - shown.length
   const text = [
@@ -74,7 +74,7 @@ export async function cleanOrphanedTracking() {
       trackingList.name,
       orphans.map(({ id }) => id),
     )
-    showToast(`Đã dọn ${count} tracking mồ côi`)
+    showToast(`Đã dọn ${count} tracking mồ côi`, 'success')
   } catch (error) {
     showToast(`Chưa dọn hết: ${reasonOf(error)}`, 'error')
   }
@@ -96,7 +96,7 @@ export async function cleanupInternalGradeTracking(): Promise<number> {
   let count = 0
   try {
     count = await inTransactions(db, own, (batch, { id }) => batch.delete(doc(db, trackingList.name, id)))
-    showToast(`Đã dọn ${count} tracking record của SVR 20*.`)
+    showToast(`Đã dọn ${count} tracking record của SVR 20*.`, 'success')
   } catch (error) {
     showToast(`Chưa dọn hết: ${reasonOf(error)}`, 'error')
   }

@@ -151,7 +151,7 @@ async function restoreSampRecord(id: string) {
     deletedByName: undefined,
     deleteReason: undefined,
   })
-  showToast('Đã khôi phục bản ghi.')
+  showToast('Đã khôi phục bản ghi.', 'success')
 }
 
 const labelOf = (grade = '') => (Object.hasOwn(SVR_LIMITS, grade) ? SVR_LIMITS[grade]!.label : grade)

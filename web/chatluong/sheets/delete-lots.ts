@@ -103,7 +103,7 @@ export async function deleteLots(open: Open, numbers: ReadonlySet<string>, reaso
   changed('sheets', { kind, days: written.map(({ testDate }) => testDate) })
   grid.renew()
   const { label } = definitionOf(kind, indicator)!
-  showToast(`Đã xóa ${count} dòng dữ liệu ${label} của ${numbers.size} lô!`)
+  showToast(`Đã xóa ${count} dòng dữ liệu ${label} của ${numbers.size} lô!`, 'success')
 }
 
 export function openDeleteIndicatorModal(open: Open) {

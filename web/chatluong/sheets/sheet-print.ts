@@ -144,7 +144,7 @@ export async function exportSummaryPDF(type: string) {
     pdf.text(`${who}: ............................`, x, y)
   const name = `TongHop_${type}_${date || 'nodate'}.pdf`
   pdf.save(name)
-  showToast(`Đã xuất PDF tổng hợp: ${name}`)
+  showToast(`Đã xuất PDF tổng hợp: ${name}`, 'success')
 }
 
 // ---- all sheets of a production day
@@ -184,5 +184,5 @@ export async function exportAllIndicatorSheetsPDF(type: string, day = screenOf(t
     })
   if (!pages.length) return showToast(`Chưa có dữ liệu kết quả cho các lô của NSX ${showDay(day)}`, 'warning')
   _showReportPreview(sheetsDocument(pages))
-  showToast(`Đã sinh ${pages.length} phiếu cho ${lots.size} lô (NSX ${showDay(day)})`)
+  showToast(`Đã sinh ${pages.length} phiếu cho ${lots.size} lô (NSX ${showDay(day)})`, 'success')
 }

@@ -36,7 +36,7 @@ export function tellSaved(
     )
   else if (offline) showToast('Đã lưu offline!', 'warning')
   else if (idle) showToast('Chưa có số liệu mới để lưu.', 'info')
-  else showToast(`Đã lưu phiếu ${label}!`)
+  else showToast(`Đã lưu phiếu ${label}!`, 'success')
   for (const { lot, day } of moved)
     showToast(`Lô ${lot} là mẫu ngày ${showDay(day)}: số liệu đã lưu vào phiếu ngày đó.`, 'info')
 }

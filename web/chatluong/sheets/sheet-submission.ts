@@ -62,7 +62,7 @@ Chắc chắn?`
   }
   const reason = `KNV submit CT ${key} date=${testDate}`
   await logAuditAction('submit', TESTS_SVR, docId, { reason, metadata: { indicator: key, testDate } })
-  showToast(`✔ Đã Submit CT ${key}. Sheet đã khoá.`)
+  showToast(`✔ Đã Submit CT ${key}. Sheet đã khoá.`, 'success')
 }
 
 async function restoreSVRIndicator() {
@@ -80,7 +80,7 @@ async function restoreSVRIndicator() {
   }
   const reason = `Admin mở khoá CT ${key} date=${testDate}`
   await logAuditAction('restore_submit', TESTS_SVR, docId, { reason, metadata: { indicator: key, testDate } })
-  showToast(`🔓 Đã mở khoá CT ${key}`)
+  showToast(`🔓 Đã mở khoá CT ${key}`, 'success')
 }
 const reopened = () => {
   const gone = deleteField()

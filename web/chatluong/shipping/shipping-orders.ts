@@ -146,7 +146,7 @@ async function advance(one: ShippingOrder, next: NonNullable<ReturnType<typeof n
     const text = [`CTGH ${one.orderNo} — ${one.customer}`, ...faults, wayOut(one)].filter(Boolean)
     if (!(await ask({ title, text: text.join('\n'), yes: 'Chuyển' }))) return
     await moveOrderOn(one.id, next, shown)
-    showToast('Đã cập nhật trạng thái')
+    showToast('Đã cập nhật trạng thái', 'success')
   } catch (error) {
     showToast(`Lỗi cập nhật: ${reasonOf(error)}`, 'error')
   }
@@ -234,7 +234,7 @@ function openIssueCertModal(one: ShippingOrder) {
         await issueCertificate(order.id, typed, order).catch((error: unknown) => {
           throw new Error(`Lỗi cấp chứng chỉ: ${reasonOf(error)}`)
         })
-        showToast('Đã cấp chứng chỉ thành công')
+        showToast('Đã cấp chứng chỉ thành công', 'success')
       },
     },
   })

@@ -121,7 +121,7 @@ function register<Row extends SvrCertificate | LatexCertificate>(
         gia: [undefined, ...columns.map(({ ten }) => (ten === 'Số lượng (tấn)' ? total : undefined))],
       },
     })
-    showToast('Đã xuất Excel!')
+    showToast('Đã xuất Excel!', 'success')
   }
 
   const cell = (row: Row, { ten, kieu, rong = 12, show }: Column<Row>) => {

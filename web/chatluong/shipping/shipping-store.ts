@@ -54,7 +54,7 @@ export async function correctOrder(shown: ShippingOrder, changes: Partial<Shippi
         throw new Error('người khác vừa đổi các lô của chỉ thị này. Đóng rồi mở lại để chọn tiếp.')
       return mergedChanges({ shown, mine: changes, stored })
     })
-    showToast(said)
+    showToast(said, 'success')
   } catch (error) {
     if (!isOffline(error)) throw error
     await orders.save(changes, shown.id, said, shown)

@@ -102,7 +102,7 @@ async function _doExportTHChatLuongMu(year: number, format: Format, factory = ''
   if (format === 'pdf') return _showReportPreview(printedReport(sheets))
   await loadLibrary('excel')
   const tenTep = `TH_ChatLuongMu_SVR_${year}${name && `_${name}`}.xlsx`
-  if (await BaoCaoExcel.xuatNhieu({ tenTep, trang: sheets })) showToast('Đã xuất Excel!')
+  if (await BaoCaoExcel.xuatNhieu({ tenTep, trang: sheets })) showToast('Đã xuất Excel!', 'success')
 }
 
 /** What fails is said: the dialog that asked for the report is gone. */

@@ -192,7 +192,7 @@ async function _doExportBCTapDoan(first: number, year: number, format: Format, t
   if (format === 'pdf') return _showReportPreview(printedReport(sheets))
   await loadLibrary('excel')
   if (await BaoCaoExcel.xuatNhieu({ tenTep: `BaoCaoTapDoan_T${months}_${year}.xlsx`, trang: sheets }))
-    showToast('Đã xuất Excel!')
+    showToast('Đã xuất Excel!', 'success')
 }
 
 // ---- the dialog

@@ -57,7 +57,7 @@ export async function exportStatsReport() {
       `Tổng ${all.length} lô (SVR ${svr.length} · Latex ${latex.length}): hoàn thành ${done} · đang kiểm nghiệm ${testing} · chờ ${all.length - done - testing}.`,
     ],
   })
-  showToast('Đã xuất báo cáo!')
+  showToast('Đã xuất báo cáo!', 'success')
 }
 
 publish({ exportStatsReport })

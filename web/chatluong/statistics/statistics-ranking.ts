@@ -132,7 +132,7 @@ async function _xhCopySelected() {
       const blobs = Object.entries(forms).map(([type, content]) => [type, new Blob([content], { type })])
       await navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs) as Record<string, Blob>)])
     }
-    showToast(`Đã copy ${ticked.length} lô — sang Excel bấm Ctrl+V`)
+    showToast(`Đã copy ${ticked.length} lô — sang Excel bấm Ctrl+V`, 'success')
   } catch (error) {
     console.error(error)
     showToast(`Không copy được: ${(error as Error).message}`, 'error')

@@ -133,7 +133,7 @@ export async function restoreOne(id: string) {
     const done = await restore(id)
     if (!done) return
     const { collection: name } = done
-    showToast(`Khôi phục thành công! (${trashLabel(name)})`)
+    showToast(`Khôi phục thành công! (${trashLabel(name)})`, 'success')
     await restored([name])
   } catch (error) {
     showToast(`Lỗi khôi phục: ${reasonOf(error)}`, 'error')
@@ -146,7 +146,7 @@ export async function deleteForGood(id: string) {
   if (!(await ask({ title: 'Xóa VĨNH VIỄN dữ liệu này?', ...forGood }))) return
   try {
     await permanentDeleteFromTrash(id)
-    showToast('Đã xóa vĩnh viễn!')
+    showToast('Đã xóa vĩnh viễn!', 'success')
     await loadTrash()
   } catch (error) {
     showToast(`Lỗi: ${reasonOf(error)}`, 'error')
@@ -212,7 +212,7 @@ export async function purgeExpiredTrash() {
     const { docs } = await getDocsFromServer(query(collection(db, TRASH_COLLECTION), over))
     if (!docs.length) return showToast('Không có mục hết hạn', 'info')
     await inBatches(db, docs, (batch, one) => batch.delete(one.ref), 500)
-    showToast(`Đã xóa vĩnh viễn ${docs.length} mục hết hạn`)
+    showToast(`Đã xóa vĩnh viễn ${docs.length} mục hết hạn`, 'success')
   } catch (error) {
     showToast(`Lỗi: ${reasonOf(error)}`, 'error')
   }

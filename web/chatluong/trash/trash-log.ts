@@ -64,7 +64,7 @@ export function exportAuditLogCSV() {
   const entries = shownChanges()
   if (!entries.length) return showToast('Không có dữ liệu để xuất', 'warning')
   saveFile(`audit_log_${today()}.csv`, logCsv(entries), 'text/csv;charset=utf-8;')
-  showToast(`Đã xuất ${entries.length} bản ghi`)
+  showToast(`Đã xuất ${entries.length} bản ghi`, 'success')
 }
 
 publish({ initAuditLogTab, loadAuditLog, renderAuditLog: redraw, exportAuditLogCSV })

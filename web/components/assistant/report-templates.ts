@@ -57,7 +57,6 @@ const st = {
   lan: 0,
 }
 const bridge = () => modules.HoiAI!._noi
-const toast = (text: string) => notify(text)
 const say = (error: unknown, otherwise: string) => notify((error as Error).message || otherwise, 'error')
 
 async function reload() {
@@ -79,7 +78,7 @@ async function xuat() {
   const template = chosen()
   if (!template) return
   const { tu, den, doi } = st.goiY
-  if (!tu || !den || tu > den) return toast('Chọn khoảng ngày hợp lệ.')
+  if (!tu || !den || tu > den) return notify('Chọn khoảng ngày hợp lệ.')
   const { id, phamVi, nhomTheo } = template
   const period = { tu, den, doi: CO_DOI.includes(nhomTheo) ? doi : '' }
   try {
@@ -104,7 +103,7 @@ async function xoa({ id }: ReportTemplate) {
   } catch (error) {
     return say(error, 'Chưa xoá được.')
   }
-  toast('Đã xoá mẫu.')
+  notify('Đã xoá mẫu.')
   await reload()
 }
 
@@ -193,8 +192,8 @@ async function docTep(input: HTMLInputElement) {
   const [file] = input.files ?? []
   input.value = ''
   if (!file) return
-  if (!/\.xlsx$/i.test(file.name)) return toast('Cần tệp .xlsx — tệp .xls cũ hãy mở bằng Excel rồi "Lưu thành" .xlsx.')
-  if (file.size > TEMPLATE_BYTES) return toast('Tệp quá lớn (tối đa 600 KB) — xoá bớt trang / ảnh không cần.')
+  if (!/\.xlsx$/i.test(file.name)) return notify('Cần tệp .xlsx — tệp .xls cũ hãy mở bằng Excel rồi "Lưu thành" .xlsx.')
+  if (file.size > TEMPLATE_BYTES) return notify('Tệp quá lớn (tối đa 600 KB) — xoá bớt trang / ảnh không cần.')
   st.moi = { tenTep: file.name, base64: await fileToBase64(file), dang: true }
   await phanTich()
 }
@@ -238,7 +237,7 @@ function doiNhom(draft: NewTemplate, grouping: Grouping) {
 async function luu(draft: NewTemplate) {
   const dinhNghia = takeForm(draft)
   const phamVi = st.dialog?.element.querySelector<HTMLInputElement>('[name=phamVi]:checked')?.value ?? 'nguoi'
-  if (!dinhNghia.cot.some(({ truong }) => truong)) return toast('Chọn dữ liệu cho ít nhất một cột.')
+  if (!dinhNghia.cot.some(({ truong }) => truong)) return notify('Chọn dữ liệu cho ít nhất một cột.')
   const { base64, tenTep, nhomCuaToi } = draft
   let id: string
   try {
@@ -247,8 +246,8 @@ async function luu(draft: NewTemplate) {
   } catch (error) {
     return say(error, 'Chưa lưu được.')
   }
-  toast(phamVi === 'nhom' ? `Đã lưu — cả ${nhomCuaToi || 'phòng / đội'} sẽ dùng mẫu này.` : 'Đã lưu mẫu riêng.')
-  toast('Bấm ⬇ Tải Excel để lấy báo cáo đã điền số theo mẫu (kiểm lại ngày / đội trước).')
+  notify(phamVi === 'nhom' ? `Đã lưu — cả ${nhomCuaToi || 'phòng / đội'} sẽ dùng mẫu này.` : 'Đã lưu mẫu riêng.')
+  notify('Bấm ⬇ Tải Excel để lấy báo cáo đã điền số theo mẫu (kiểm lại ngày / đội trước).')
   if (st.moi !== draft) return
   st.moi = undefined
   st.chon = id

@@ -35,7 +35,7 @@ const form = () =>
       async run({ element }) {
         await wait(900)
         if (element.querySelector<HTMLInputElement>('#invoice')!.value === 'lỗi') throw new Error('Số hóa đơn đã có.')
-        showToast('Đã lưu phiếu nhập NK-0131.')
+        showToast('Đã lưu phiếu nhập NK-0131.', 'success')
       },
     },
   })
@@ -77,8 +77,8 @@ export const view = () =>
         ${button('Ảnh', () => lbOpen(photo))}
         ${button('Trình đơn ⋯', (event) =>
           openMenu(event, [
-            { label: '🖨️ In phiếu', run: () => showToast('In') },
-            { label: '📋 Sao chép', run: () => showToast('Chép'), disabled: true },
+            { label: '🖨️ In phiếu', run: () => showToast('In', 'success') },
+            { label: '📋 Sao chép', run: () => showToast('Chép', 'success'), disabled: true },
             { label: '🗑️ Xóa phiếu', run: remove, danger: true },
           ]),
         )}
@@ -91,7 +91,7 @@ export const view = () =>
     <section class="card">
       <h2 class="card-header h5 m-0">Thông báo</h2>
       <div class="card-body k-bar">
-        ${button('success', () => showToast('Đã lưu phiếu nhập NK-0130.'))}
+        ${button('success', () => showToast('Đã lưu phiếu nhập NK-0130.', 'success'))}
         ${button('error', () => showToast('Không lưu được phiếu NK-0131. Kiểm tra mạng rồi bấm Lưu lại.', 'error'))}
         ${button('warning', () => showToast('Tồn kho axit foocmic chỉ còn đủ 2 ngày.', 'warning'))}
         ${button('info', () => showToast('Có cập nhật mới từ thủ kho.', 'info'))}

@@ -53,7 +53,7 @@ const form = ModalForm.create<Slip>('slipForm', {
     const slip = slips.find((one) => one.id === id)
     if (slip) Object.assign(slip, data)
     table.setData(slips)
-    showToast('Đã lưu phiếu cân.')
+    showToast('Đã lưu phiếu cân.', 'success')
   },
 })
 
@@ -89,7 +89,12 @@ const table = dataTable<Slip>({
       type: 'actions',
       actions: [
         { icon: 'Sửa', cls: 'edit', title: 'Sửa phiếu', onClick: (slip) => form.open(slip) },
-        { icon: 'Xóa', cls: 'delete', visible: ({ status }) => status === 'draft', onClick: () => showToast('Xóa') },
+        {
+          icon: 'Xóa',
+          cls: 'delete',
+          visible: (slip) => slip.status === 'draft',
+          onClick: () => showToast('Xóa', 'info'),
+        },
       ],
     },
   ],

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { showAlert } from '#components/dialog'
 import { drawNow, redraw } from '#components/screens'
-import { showToast } from '#diemdanh/page'
+import { showToast } from '#components/toast'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 

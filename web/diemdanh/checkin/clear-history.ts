@@ -1,8 +1,9 @@
 // A global administrator empties the whole history of check-ins, after typing a word.
 import { html, nothing } from 'lit-html'
 import { ask, openDialog } from '#components/dialog'
+import { showToast } from '#components/toast'
 import { reasonOf } from '#utils/reason'
-import { isCompanyAdmin, addCard, hideLoading, showLoading, showToast } from '#diemdanh/page'
+import { isCompanyAdmin, addCard, hideLoading, showLoading } from '#diemdanh/page'
 import { CHECKINS } from '#records/checkins'
 import { inBatches } from '#utils/documents/batches'
 import { collection, db, getDocsFromServer } from '#utils/db'

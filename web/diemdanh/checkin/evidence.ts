@@ -1,5 +1,5 @@
 // Puts a check-in and its photo into the company's stores, once each however often it is tried.
-import { showToast } from '#diemdanh/page'
+import { showToast } from '#components/toast'
 import { type Checkin, CHECKINS } from '#records/checkins'
 import { db, doc, type DocumentReference, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
 import { getDownloadURL, ref, storage, uploadBytes } from '#utils/server/files'

@@ -1,10 +1,11 @@
 // Who checks others in is known to the company himself: the state of the own face, and the way to enrol it.
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { knownFaces } from '#diemdanh/faces/device-list'
 import { getAllRegisteredFaces } from '#diemdanh/faces/store'
 import { recognisedToday } from '#diemdanh/faces/success'
-import { addCard, goToTab, myRecord, showToast } from '#diemdanh/page'
+import { addCard, goToTab, myRecord } from '#diemdanh/page'
 import { untilRead } from '#diemdanh/until-read'
 import { type FaceEnrolment, FACES, holdsFace } from '#records/faces'
 import { db, doc, getDoc } from '#utils/db'

@@ -1,5 +1,6 @@
 // Records a check-in, whichever way it was made. Without a network it waits on the device, with its own time and place.
-import { here, isManager, myRecord, showToast } from '#diemdanh/page'
+import { showToast } from '#components/toast'
+import { here, isManager, myRecord } from '#diemdanh/page'
 import { keepCheckin, syncOfflineQueue, updateOfflineBadge } from '#diemdanh/offline/queue'
 import { findNearestLot } from '#diemdanh/place/lots'
 import type { Checkin, CheckinMethod } from '#records/checkins'

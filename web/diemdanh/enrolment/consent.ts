@@ -63,7 +63,7 @@ interface Asked {
   ten?: string
   /** Account of who takes the photos. */
   nguoiGhiUid?: string
-  toast: (message: string, type?: MessageType) => unknown
+  toast: (message: string, type: MessageType) => unknown
 }
 
 /** Nothing when the person refused. */

@@ -6,6 +6,7 @@ import { ask, showAlert } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { drawNow, redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import {
   cameraView,
   cameraFacing,
@@ -30,7 +31,6 @@ import {
   isSecurityGuard,
   seesReviews,
   showLoading,
-  showToast,
   whenOpened,
 } from '#diemdanh/page'
 import { type FaceEnrolment, FACES } from '#records/faces'

@@ -1,7 +1,8 @@
 // Keeps page and screen awake through a guard's shift in a browser: a screen lock, a film and a sound that nobody
 // notices, and a timer. Each may be refused; the others go on.
+import { showToast } from '#components/toast'
 import { sharing } from '#diemdanh/network'
-import { isSecurityGuard, showToast } from '#diemdanh/page'
+import { isSecurityGuard } from '#diemdanh/page'
 import { keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
 import { SILENT_FILM } from './silent-film'

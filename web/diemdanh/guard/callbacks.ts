@@ -1,10 +1,11 @@
 // What the Android application calls on the page: results of its questions for permissions, positions, and location
 // switched on or off. Its messages are written without diacritics, as it shows them.
 import { html, render } from 'lit-html'
+import { showToast } from '#components/toast'
 import { GPS_SETTINGS } from '#diemdanh/constants'
 import type { NativePoint } from '#diemdanh/native'
 import { offlineDB } from '#diemdanh/offline/store'
-import { here, isSecurityGuard, myRecord, type Place, showToast } from '#diemdanh/page'
+import { here, isSecurityGuard, myRecord, type Place } from '#diemdanh/page'
 import { metresBetween } from '#utils/map/geo'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'

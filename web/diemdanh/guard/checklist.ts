@@ -23,7 +23,7 @@ const CHECK_EVERY = 1500
 const CARD_EVERY = 5000
 
 interface Host {
-  showToast: (message: string, type?: MessageType) => void
+  showToast: (message: string, type: MessageType) => void
   getUser: () => AttendanceUser | null
   onLocation: (place: Place) => void
 }

@@ -2,8 +2,9 @@
 // until positions come again. A place without reception is no refusal.
 import { html, render } from 'lit-html'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { sharing } from '#diemdanh/network'
-import { isSecurityGuard, showToast } from '#diemdanh/page'
+import { isSecurityGuard } from '#diemdanh/page'
 import { GUARD_STATUS } from '#records/guards'
 import { db, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
 import { me } from '#utils/me'

@@ -1,7 +1,8 @@
 // The log of what happens to a guard's location, kept on the device while there is no network.
+import { showToast } from '#components/toast'
 import { whenOnline } from '#diemdanh/network'
 import { waiting, whenStored } from '#diemdanh/offline/store'
-import { isSecurityGuard, myRecord, showToast } from '#diemdanh/page'
+import { isSecurityGuard, myRecord } from '#diemdanh/page'
 import { GUARD_EVENTS, type GuardEvent } from '#records/guards'
 import { dayOf } from '#utils/dates'
 import { collection, db, doc, serverTimestamp, setDoc } from '#utils/db'

@@ -1,12 +1,13 @@
 // A guard's position, shared for the whole shift: by the Android application's own service, or from this page. A point
 // goes into the device's queue first, and reaches the history once, however it gets there.
 import { html } from 'lit-html'
+import { showToast } from '#components/toast'
 import { GPS_SETTINGS } from '#diemdanh/constants'
 import { isRefused } from '#diemdanh/checkin/evidence'
 import { setPace, sharing, deviceState, stopPace, updateLive, whenOnline } from '#diemdanh/network'
 import { updateOfflineBadge } from '#diemdanh/offline/queue'
 import { initOfflineDB, offlineDB, waiting, whenStored } from '#diemdanh/offline/store'
-import { here, isSecurityGuard, myRecord, type Place, showToast, whenOpened } from '#diemdanh/page'
+import { here, isSecurityGuard, myRecord, type Place, whenOpened } from '#diemdanh/page'
 import { GUARD_POINTS, GUARD_STATUS, type GuardPoint, LIVE_GUARDS } from '#records/guards'
 import { newCode } from '#utils/codes'
 import { db, deleteField, doc, serverTimestamp, setDoc } from '#utils/db'

@@ -5,20 +5,12 @@ import { ask, type Dialog, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { sendCheckin } from '#diemdanh/checkin/evidence'
 import { recognizeFaceFromImage } from '#diemdanh/faces/matching'
 import { faceModelsReady } from '#diemdanh/faces/models'
 import { whenOnline } from '#diemdanh/network'
-import {
-  addCard,
-  createImageFromBlob,
-  here,
-  hideLoading,
-  myRecord,
-  type Place,
-  showLoading,
-  showToast,
-} from '#diemdanh/page'
+import { addCard, createImageFromBlob, here, hideLoading, myRecord, type Place, showLoading } from '#diemdanh/page'
 import type { Checkin } from '#records/checkins'
 import { dayOf, showDayTime } from '#utils/dates'
 import { publish } from '#utils/modules'

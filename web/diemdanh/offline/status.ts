@@ -3,8 +3,9 @@ import { html, nothing } from 'lit-html'
 import { type Dialog, openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { badgeLooks } from '#diemdanh/badge'
-import { addToHeader, showToast } from '#diemdanh/page'
+import { addToHeader } from '#diemdanh/page'
 import { publish } from '#utils/modules'
 
 interface CacheStatus {

@@ -1,11 +1,12 @@
 // Every scan leaves a patrol with its photo: in the company's store, or on the device until the network is back. About
 // somebody whom nobody knows the managers hear at once.
+import { showToast } from '#components/toast'
 import { momentOf, PHOTO_TIMEOUT, sendOrKeep, storeEvidence, storePhoto } from '#diemdanh/checkin/evidence'
 import type { Person } from '#diemdanh/checkin/core/record'
 import { whenOnline } from '#diemdanh/network'
 import { dataAddress, pictureOf, updateOfflineBadge } from '#diemdanh/offline/queue'
 import { offlineDB, whenStored } from '#diemdanh/offline/store'
-import { here, myRecord, showToast } from '#diemdanh/page'
+import { here, myRecord } from '#diemdanh/page'
 import { findNearestLot } from '#diemdanh/place/lots'
 import { PATROLS, STRANGER_ALERTS } from '#records/checkins'
 import type { Patrol, StrangerAlert } from '#records/patrols'

@@ -6,6 +6,7 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { personalPhoto } from '#diemdanh/personal-photo'
 import { failure, redraw, skeleton } from '#components/screens'
+import { showToast } from '#components/toast'
 import { asPerson, BY_ANOTHER, decisionsOf, isWordOf, MANUAL_REASONS } from '#diemdanh/checkin/core/record'
 import { isFaceOf } from '#diemdanh/enrolment/core/roster'
 import {
@@ -17,7 +18,6 @@ import {
   myRecord,
   ofMyPeople,
   showLoading,
-  showToast,
   whenOpened,
   xemTatCaDD,
 } from '#diemdanh/page'

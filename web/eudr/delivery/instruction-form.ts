@@ -348,7 +348,7 @@ Vẫn lưu?`
   const typed = Object.fromEntries(Object.entries(fields).filter(([name]) => TYPED.includes(name)))
   if (mine.stored && now) tellOfBoth({ shown: mine.stored, mine: typed, stored: now })
   justSaved.id = mine.id
-  showToast('Đã lưu chỉ thị giao hàng!')
+  showToast('Đã lưu chỉ thị giao hàng!', 'success')
   await instructionBook.refresh()
 }
 

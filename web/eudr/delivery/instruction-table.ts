@@ -56,7 +56,7 @@ export async function removeDelivery(id: string) {
     await containerBook.refresh()
     if (!(await showConfirm(['Xóa chỉ thị giao hàng này?', ...stillPacked(id)].join('\n\n')))) return
     await FirestoreService.deleteDoc(INSTRUCTIONS, id)
-    showToast('Đã xóa!')
+    showToast('Đã xóa!', 'success')
     await instructionBook.refresh()
   } catch (error) {
     showToast(`Lỗi: ${(error as Error).message}`, 'error')

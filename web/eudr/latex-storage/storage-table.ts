@@ -28,7 +28,7 @@ async function changeTank(question: string, run: () => Promise<unknown>, said: s
   try {
     await run()
     await lotBook.refresh()
-    showToast(said)
+    showToast(said, 'success')
   } catch (error) {
     showToast(`Lỗi: ${(error as Error).message}`, 'error')
   }

@@ -31,7 +31,7 @@ const form = ModalForm.create<Buyer>('buyer', {
     else if (!id) data.tollPartnerId = ''
     if (id) await FirestoreService.updateDoc(BUYERS, id, data, { ...shown })
     else await FirestoreService.createDoc(BUYERS, data)
-    showToast('Đã lưu khách hàng!')
+    showToast('Đã lưu khách hàng!', 'success')
     await loadBuyers(true).catch(console.warn)
   },
 })
@@ -40,7 +40,7 @@ async function removeBuyer(id: string) {
   if (!mayKeepBuyers() || !(await showConfirm('Xóa khách hàng này khỏi danh mục?'))) return
   try {
     await FirestoreService.deleteDoc(BUYERS, id)
-    showToast('Đã xóa!')
+    showToast('Đã xóa!', 'success')
     await loadBuyers(true)
   } catch (error) {
     showToast(`Lỗi xóa: ${(error as Error).message}`, 'error')

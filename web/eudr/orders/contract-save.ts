@@ -128,7 +128,7 @@ export async function saveContract(mine: OrderForm, dialog: Dialog) {
   if (stored) await FirestoreService.updateDoc(ORDERS, stored.id, fields)
   else await FirestoreService.createDoc(ORDERS, fields, mine.id)
   if (stored && now) tellOfBoth({ shown: stored, mine: typed, stored: now })
-  showToast('Đã lưu hợp đồng!')
+  showToast('Đã lưu hợp đồng!', 'success')
   // An old contract that is corrected otherwise brings back no name or number that the catalog has corrected since.
   if (['buyerName', 'buyerCountry', 'buyerEori'].some((name) => name in fields))
     void upsertBuyer(String(data.buyerName ?? ''), String(data.buyerCountry ?? ''), String(data.buyerEori ?? ''))

@@ -127,6 +127,6 @@ async function save() {
   if (tollPartnerId) EudrPlots.clearTollCache(tollPartnerId)
   changed('plots')
   redraw()
-  showToast(`Đã lưu sửa lô ${code || plot.name}`)
+  showToast(`Đã lưu sửa lô ${code || plot.name}`, 'success')
   return true
 }

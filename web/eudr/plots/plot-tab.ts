@@ -305,7 +305,7 @@ export async function highlightPlot(code: unknown) {
   )
   if (!plot) return showToast(`Không tìm thấy lô "${code}" trên bản đồ`, 'warning')
   if (!(await map.showPlot(plot))) return notOnMap(plot.code || code)
-  showToast(`📍 Lô ${plot.name || plot.code} — ${plot.team}`)
+  showToast(`📍 Lô ${plot.name || plot.code} — ${plot.team}`, 'success')
 }
 
 export async function uploadGardenFromInput() {

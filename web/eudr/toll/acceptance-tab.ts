@@ -68,7 +68,7 @@ async function saveAcceptance(vehicle: CompanyVehicle) {
       const key = `${vehicle.id} ${name}`
       if (typing.get(key) === sent.get(key)) typing.delete(key)
     }
-    showToast(`Đã nghiệm thu xe ${vehicle.vehicleNo} → đã trả về đối tác`)
+    showToast(`Đã nghiệm thu xe ${vehicle.vehicleNo} → đã trả về đối tác`, 'success')
     redraw()
   })
 }

@@ -87,7 +87,7 @@ async function removeShip({ id, tollPartnerId }: TollShipment) {
   if (!(await showConfirm('Xóa chuyến xe này? (các phiếu trong xe được giải phóng)'))) return
   await trySave(async () => {
     await removeShipment(tollPartnerId, id)
-    showToast('Đã xóa chuyến xe')
+    showToast('Đã xóa chuyến xe', 'success')
     redraw()
   }, 'Lỗi xóa')
 }
@@ -186,6 +186,7 @@ export function openShipModal(id?: string) {
     const { freshKg, entries, plotCodes } = saved
     showToast(
       `Đã lưu chuyến xe ${fields.vehicleNo} (${showNumber(freshKg)} kg · ${entries.length} phiếu · ${plotCodes.length} lô)`,
+      'success',
     )
     return true
   }
@@ -222,7 +223,7 @@ export function openShipModal(id?: string) {
     }
     const name = `GeoJSON_xuatngoai_${vehicle || 'xe'}_${ngay}.geojson`
     saveFile(name, JSON.stringify(file, null, 2), 'application/geo+json')
-    showToast(`Đã tải GeoJSON: ${features.length} lô tham gia`)
+    showToast(`Đã tải GeoJSON: ${features.length} lô tham gia`, 'success')
   }
 
   const select = (name: keyof typeof form, label: string, options: unknown) =>

@@ -96,7 +96,7 @@ async function remove({ id, tollPartnerId, receiptNo }: TollReceipt) {
   if (!(await showConfirm(`Xóa phiếu nhập ${receiptNo}?`))) return
   await trySave(async () => {
     await removeReceipt(tollPartnerId, id)
-    showToast('Đã xóa phiếu nhập')
+    showToast('Đã xóa phiếu nhập', 'success')
     redraw()
   }, 'Lỗi xóa')
 }
@@ -251,7 +251,7 @@ export function openModal(id?: string) {
       await showAlert(
         `Đã lưu. Mủ của phiếu đã vào ${declared}, còn khai lô vườn cũ. Muốn khai lại: rút tờ khai, “Cập nhật lô nguồn”, rồi lập tờ mới.`,
       )
-    else if (arrived) showToast(`Đã lưu phiếu nhập (${plotCodes.length} lô nguồn)`)
+    else if (arrived) showToast(`Đã lưu phiếu nhập (${plotCodes.length} lô nguồn)`, 'success')
     else showToast(`Chưa gửi được: phiếu được giữ trên máy và gửi ${whenSent()}.`, 'warning')
     return true
   }

@@ -121,7 +121,7 @@ export async function openPlotEditor(id: string) {
       properties: { ...feature.properties, MALO: code.trim(), TENLO: name.trim(), NAMTRONG: year.trim() },
     }))
     if (!(await replacePlots(id, changed, features))) return false
-    showToast(`Đã lưu ${changed.length} lô (mã/tên/năm trồng)`)
+    showToast(`Đã lưu ${changed.length} lô (mã/tên/năm trồng)`, 'success')
     return true
   }
 
@@ -136,7 +136,7 @@ export async function openPlotEditor(id: string) {
         if (!year) return showToast('Nhập năm trồng', 'error')
         for (const row of rows) row.year = year
         dialog.changed = true
-        showToast(`Đã điền năm ${year} cho tất cả lô (chưa lưu)`)
+        showToast(`Đã điền năm ${year} cho tất cả lô (chưa lưu)`, 'success')
         redraw()
       }
       return html`<div class="k-bar mb-2">

@@ -166,7 +166,7 @@ function openPointForm(id?: string) {
               )
             : FirestoreService.createDoc(TOLL_POINTS, { tollPartnerId: partner, ...data, phases }))
           await refreshPartner(partner)
-          showToast('Đã lưu điểm tiếp nhận')
+          showToast('Đã lưu điểm tiếp nhận', 'success')
         }),
     },
   })
@@ -186,7 +186,7 @@ async function removePoint(id: string) {
   await trySave(async () => {
     await FirestoreService.deleteDoc(TOLL_POINTS, id)
     await refreshPartner(point.tollPartnerId)
-    showToast('Đã xóa')
+    showToast('Đã xóa', 'success')
     redraw()
   }, 'Lỗi xóa')
 }

@@ -210,7 +210,7 @@ export async function openModal(id?: string) {
     const idOf = (name: string) => texts.find(([field]) => field === name)?.[1]
     const form = { shown: { ...partner, ...shown }, idOf }
     await EudrToll.savePartner({ ...next, ...(chosen !== linked && link) }, id, form)
-    showToast('Đã lưu đối tác gia công')
+    showToast('Đã lưu đối tác gia công', 'success')
     return true
   }
 
@@ -272,7 +272,7 @@ async function remove({ id, name }: Partner) {
   if (!(await showConfirm(question))) return
   await trySave(async () => {
     await EudrToll.savePartner({ deletedAt: serverTimestamp() as never }, id)
-    showToast('Đã xóa đối tác')
+    showToast('Đã xóa đối tác', 'success')
     redraw()
   }, 'Lỗi xóa')
 }
@@ -302,7 +302,7 @@ async function uploadLegalDoc(id: string) {
     const { ten: name, url } = await attachFile(`eudrTollDocs/${id}`, file)
     await updateDoc(doc(db, TOLL_PARTNERS, id), { legalDocs: arrayUnion({ name, url } satisfies LegalDoc) })
     await EudrToll.load()
-    showToast(`Đã tải giấy tờ: ${name}`)
+    showToast(`Đã tải giấy tờ: ${name}`, 'success')
     redraw()
   }, 'Lỗi tải giấy tờ')
 }
@@ -345,7 +345,7 @@ const removeDoc = (id: string, legal: LegalDoc) =>
   trySave(async () => {
     await updateDoc(doc(db, TOLL_PARTNERS, id), { legalDocs: arrayRemove(legal) })
     await EudrToll.load()
-    showToast('Đã xóa giấy tờ')
+    showToast('Đã xóa giấy tờ', 'success')
     redraw()
     return true
   }, 'Lỗi')

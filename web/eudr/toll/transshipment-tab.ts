@@ -110,7 +110,7 @@ async function remove({ id, tollPartnerId, outputs }: TollTransshipment) {
   if (!(await showConfirm(question))) return
   await trySave(async () => {
     await removeTransshipment(tollPartnerId, id)
-    showToast('Đã xóa chuyến sang xe')
+    showToast('Đã xóa chuyến sang xe', 'success')
     redraw()
   }, 'Lỗi xóa')
 }
@@ -191,7 +191,7 @@ export function openTransshipModal(id?: string) {
       id,
       transship,
     )
-    showToast(`Đã lưu sang xe (${saved.outputs.length} xe về công ty · ${saved.plotCodes.length} lô)`)
+    showToast(`Đã lưu sang xe (${saved.outputs.length} xe về công ty · ${saved.plotCodes.length} lô)`, 'success')
     return true
   }
 

@@ -6,7 +6,8 @@ import {
   type SupervisionEntry,
 } from '#records/supervision-entries'
 import { askOnce } from '#components/dialog'
-import { cnName, doiName, toast, toName } from '#giamsatmu/page'
+import { showToast } from '#components/toast'
+import { cnName, doiName, toName } from '#giamsatmu/page'
 import { newCode } from '#utils/codes'
 import { completeRecord } from '#utils/documents/complete'
 import { showDay, today } from '#utils/dates'
@@ -46,7 +47,7 @@ const askedDays = new Set<string>()
 export async function isDayMeant(day: string, others: readonly string[] = []): Promise<boolean> {
   const fault = faultOf(SUPERVISION_ENTRY_FIELDS, 'ngay', day)
   if (fault && !fault.unlikely) {
-    toast(fault.text, 'err')
+    showToast(fault.text, 'error')
     return false
   }
   const sure = await askOnce(fault && !askedDays.has(day) ? [fault.text, ...others] : others, {})

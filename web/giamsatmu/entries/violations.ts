@@ -7,7 +7,8 @@ import { whenSent } from '#utils/line'
 import { me } from '#utils/me'
 import { table } from '#components/tables/plain-table'
 import { redraw } from '#components/screens'
-import { showPointName, dates, showFigure, saveFailed, toast, readerOf } from '#giamsatmu/page'
+import { showToast } from '#components/toast'
+import { showPointName, dates, showFigure, saveFailed, readerOf } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { SUPERVISION_ENTRY_FIELDS, type ViolationEntry } from '#records/supervision-entries'
 import { faultsOf } from '#utils/documents/declared'
@@ -30,16 +31,16 @@ const kept = keptFinding('vipham', form, units, 'eNgay', isFindingTyped)
 
 export async function saveEntry() {
   const { team, point, worker } = units
-  if (!team) return toast('Chọn đội', 'err')
-  if (dates.eNgay > today()) return toast('Ngày giám sát chưa đến', 'err')
+  if (!team) return showToast('Chọn đội', 'error')
+  if (dates.eNgay > today()) return showToast('Ngày giám sát chưa đến', 'error')
   const { lo, soCay, ghiChu, viPham } = form
   const trees = soCay.trim() ? readAmount(soCay) : 0
-  if (trees === null || trees < 0) return toast('Số cây đã xem không phải là số', 'err')
+  if (trees === null || trees < 0) return showToast('Số cây đã xem không phải là số', 'error')
   // Pressed once more after a save, the emptied form would praise the same worker again.
   const nothingSeen = 'Chưa ghi lô, số cây, vi phạm hay ghi chú. Lần kiểm tra này sẽ được ghi là "Đạt".'
   const faults = faultsOf(SUPERVISION_ENTRY_FIELDS, { soCay: trees })
   const wrong = faults.find(({ unlikely }) => !unlikely)
-  if (wrong) return toast(wrong.text, 'err')
+  if (wrong) return showToast(wrong.text, 'error')
   const doubts = isFindingTyped() ? faults.map(({ text }) => text) : [nothingSeen]
   if (!(await isDayMeant(dates.eNgay, doubts))) return
   let stored
@@ -59,8 +60,8 @@ export async function saveEntry() {
     saving = false
     redraw()
   }
-  if (stored) toast('Đã lưu giám sát', 'ok')
-  else toast(`Chưa gửi được: đã giữ trên máy, sẽ tự gửi ${whenSent()}.`, 'info')
+  if (stored) showToast('Đã lưu giám sát', 'success')
+  else showToast(`Chưa gửi được: đã giữ trên máy, sẽ tự gửi ${whenSent()}.`, 'info')
   Object.assign(form, { lo: '', soCay: '', ghiChu: '', viPham: new Set() })
   kept.drop()
   redraw()

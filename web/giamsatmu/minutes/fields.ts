@@ -5,7 +5,7 @@ import { refusalOf } from '#components/fields/field-marks'
 import { narrow } from '#components/page/narrow'
 import { type NumberForm, settleNumber } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
-import { toast } from '#giamsatmu/page'
+import { showToast } from '#components/toast'
 import { BLOCK_FIELDS, type Field } from './core/blocks'
 import { readTime, afterTick } from './core/values'
 import { mayEdit, mayEditField, typeField, valueOf } from './minutes'
@@ -76,7 +76,7 @@ export function bbGioChuan(input: HTMLInputElement) {
   if (time !== undefined) return
   input.style.backgroundColor = '#fee2e2'
   setTimeout(() => (input.style.backgroundColor = ''), 900)
-  toast('Giờ phải trong khoảng 00:00 – 23:59', 'err')
+  showToast('Giờ phải trong khoảng 00:00 – 23:59', 'error')
 }
 
 export const _bgio = (block: string, field: string) =>

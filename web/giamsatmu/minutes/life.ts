@@ -1,9 +1,10 @@
 // From draft over signing to completion and back: confirming the minutes, building their PDF anew, reopening, deleting.
 import { html, nothing } from 'lit-html'
 import { ask, openDialog } from '#components/dialog'
+import { showToast } from '#components/toast'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { isAdmin, toast } from '#giamsatmu/page'
+import { isAdmin } from '#giamsatmu/page'
 import {
   type MinutesPdf,
   type Reopening,
@@ -46,7 +47,7 @@ function mustStay(id: string) {
 /** The PDF holds what is saved: text that still stands in the form goes there first. */
 async function settleTyped() {
   if (!isTyped()) {
-    if (entryHere()) toast('Còn nội dung chờ gửi lên máy chủ. Khi nào gửi xong thì bấm lại.', 'info')
+    if (entryHere()) showToast('Còn nội dung chờ gửi lên máy chủ. Khi nào gửi xong thì bấm lại.', 'info')
     return !entryHere()
   }
   const text = 'Có mục vừa nhập mà chưa lưu. Bản PDF chỉ có những gì đã lưu.'
@@ -124,7 +125,7 @@ export function bbHoiSoBB(code: string, news: readonly string[] = []) {
 }
 
 export async function bbXacNhan() {
-  if (!bbLaToTruong(form.data, me.id)) return toast('Chỉ tổ trưởng được xác nhận', 'err')
+  if (!bbLaToTruong(form.data, me.id)) return showToast('Chỉ tổ trưởng được xác nhận', 'error')
   const { id, data: shown } = form
   if (!id || !(await settleTyped())) return
   try {
@@ -138,7 +139,7 @@ export async function bbXacNhan() {
       return now._luc === was._luc ? (now[COMMENT_FIELD] ?? '') !== (was[COMMENT_FIELD] ?? '') : now._boi !== me.id
     }
     const news = Object.entries(BB_KHOI).flatMap(([block, [label]]) => (isNews(block) ? label : []))
-    if (!data.thanhVien?.length) return toast('Lập tổ giám sát trước (chọn tổ trưởng và tổ viên)', 'err')
+    if (!data.thanhVien?.length) return showToast('Lập tổ giám sát trước (chọn tổ trưởng và tổ viên)', 'error')
     const missing = Object.entries(BB_KHOI).filter(([block, [, required]]) => required && !blockOf(data, block)._luc)
     const text = `Còn ${missing.length} mục bắt buộc chưa nhập:${missing.map(([, [label]]) => `\n  • ${label}`).join('')}
 
@@ -189,15 +190,15 @@ async function confirm(maBienBan: string, soBienBan: string) {
     form.number = ''
     bbBanDong(task)
   }
-  toast('Đã xác nhận — mời các thành viên ký. Từ giờ chỉ tổ trưởng sửa được nội dung.', 'ok')
+  showToast('Đã xác nhận — mời các thành viên ký. Từ giờ chỉ tổ trưởng sửa được nội dung.', 'success')
   await bbLoad()
 }
 
 /** The next version, while nobody has signed. */
 export async function bbDungLaiPDF() {
-  if (!bbLaToTruong(form.data, me.id)) return toast('Chỉ tổ trưởng dựng lại được', 'err')
+  if (!bbLaToTruong(form.data, me.id)) return showToast('Chỉ tổ trưởng dựng lại được', 'error')
   const SIGNED = 'Đã có người ký — dùng “Mở lại để sửa” nếu cần đổi nội dung'
-  if (bbDaCoChuKy(form.data)) return toast(SIGNED, 'err')
+  if (bbDaCoChuKy(form.data)) return showToast(SIGNED, 'error')
   const { id } = form
   if (bbDangBan() || !(await settleTyped())) return
   try {
@@ -217,11 +218,11 @@ export async function bbDungLaiPDF() {
   } catch (error) {
     if (isCancelled(error)) return
     console.error(error)
-    return toast(`Dựng lại thất bại: ${reasonOf(error)}`, 'err')
+    return showToast(`Dựng lại thất bại: ${reasonOf(error)}`, 'error')
   } finally {
     bbBanDong(task)
   }
-  toast(`Đã dựng bản PDF mới (bản ${version}) — mọi người ký trên bản này`, 'ok')
+  showToast(`Đã dựng bản PDF mới (bản ${version}) — mọi người ký trên bản này`, 'success')
   await bbLoad()
 }
 
@@ -251,7 +252,7 @@ export async function bbMoLaiNhap() {
   if (!data) return
   const uid = me.id
   const finished = bbTrangThai(data) === 'hoanThanh'
-  if (!mayReopen(data, uid, isAdmin())) return toast(finished ? ONLY_ADMIN : 'Chỉ tổ trưởng mở lại được', 'err')
+  if (!mayReopen(data, uid, isAdmin())) return showToast(finished ? ONLY_ADMIN : 'Chỉ tổ trưởng mở lại được', 'error')
   const title = 'Mở lại để sửa'
   if (finished && !(await question(title, FINISHED, 'Mở khoá', true))) return
   const names = cancelled(data).map(({ ten }) => ten)
@@ -279,7 +280,10 @@ export async function bbMoLaiNhap() {
   } catch (error) {
     return bbLoi(error)
   }
-  toast(count ? `Đã mở lại để sửa — đã huỷ ${count} chữ ký, sửa xong nhớ xác nhận lại` : 'Đã mở lại để sửa', 'ok')
+  showToast(
+    count ? `Đã mở lại để sửa — đã huỷ ${count} chữ ký, sửa xong nhớ xác nhận lại` : 'Đã mở lại để sửa',
+    'success',
+  )
   await bbLoad()
 }
 
@@ -287,8 +291,9 @@ export async function bbMoLaiNhap() {
 
 export function bbXoaBB() {
   const { id, data } = form
-  if (!data) return toast('Chưa mở biên bản nào', 'err')
-  if (!bbXoaDuoc(data, me.id, isAdmin())) return toast('Chỉ tổ trưởng đã lập biên bản hoặc admin mới xoá được', 'err')
+  if (!data) return showToast('Chưa mở biên bản nào', 'error')
+  if (!bbXoaDuoc(data, me.id, isAdmin()))
+    return showToast('Chỉ tổ trưởng đã lập biên bản hoặc admin mới xoá được', 'error')
   const code = data.maBienBan || id
   const signatures = Object.keys(data.chuKy ?? {}).length
   _bbModal(
@@ -305,11 +310,11 @@ export function bbXoaBB() {
         <input class="form-control" id="bbXoaMa" placeholder=${code} autocomplete="off" />`,
     async () => {
       if ((document.getElementById('bbXoaMa') as HTMLInputElement).value.trim() !== code) {
-        toast('Mã không khớp — chưa xoá gì cả', 'err')
+        showToast('Mã không khớp — chưa xoá gì cả', 'error')
         return false
       }
       await deleteDoc(doc(db, SUPERVISION_MINUTES, id))
-      toast(`Đã xoá biên bản ${code}`, 'ok')
+      showToast(`Đã xoá biên bản ${code}`, 'success')
       empty()
       await Promise.all([bbLoad(), bbList()])
       return true

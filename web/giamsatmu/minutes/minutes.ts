@@ -5,7 +5,8 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { keptForm } from '#components/forms/field-form'
 import { redraw } from '#components/screens'
-import { showPointName, dates, toast } from '#giamsatmu/page'
+import { showToast } from '#components/toast'
+import { showPointName, dates } from '#giamsatmu/page'
 import { pointsOf } from '#giamsatmu/who-was-where'
 import { type MinutesMember, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import { today } from '#utils/dates'
@@ -223,7 +224,7 @@ async function lookUp() {
     const all = found.docs.map((one) => ({ id: one.id, data: one.data() as SupervisionMinutes }))
     const one = all.find(({ data }) => data.doiId === team && pointOf(data) === point)
     if (isOther && one && !form.data && isTyped())
-      toast('Điểm này đã có biên bản. Xem lại nội dung vừa nhập trước khi lưu.', 'info')
+      showToast('Điểm này đã có biên bản. Xem lại nội dung vừa nhập trước khi lưu.', 'info')
     form.unasked = found.metadata.fromCache
     if (one || !form.unasked) Object.assign(form, { id: one?.id ?? '', data: one?.data ?? null })
   }
@@ -286,13 +287,13 @@ export async function bbMo(id: string) {
   try {
     data = (await getDocSoon(doc(db, SUPERVISION_MINUTES, id))).data() as typeof data
   } catch (error) {
-    return toast(`Lỗi tải: ${reasonOf(error)}`, 'err')
+    return showToast(`Lỗi tải: ${reasonOf(error)}`, 'error')
   } finally {
     if (mine === asked) form.loading = false
     redraw()
   }
   if (bbDangBan() || mine !== asked) return
-  if (!data) return toast('Biên bản không còn', 'err')
+  if (!data) return showToast('Biên bản không còn', 'error')
   empty()
   dates.bbNgay = data.ngay
   Object.assign(form, { id, data, lotPanel: false })

@@ -1,7 +1,7 @@
 // The dialog of the minutes, and how a failed write is told.
 import { type Dialog, openDialog } from '#components/dialog'
+import { showToast } from '#components/toast'
 import { reasonOf } from '#utils/reason'
-import { toast } from '#giamsatmu/page'
 import { bbLoad } from './minutes'
 
 let open: Dialog | undefined
@@ -39,7 +39,10 @@ export function bbLoi(error: unknown) {
   console.error(error)
   const { code = '' } = Object(error) as { code?: string }
   if (!/insufficient permissions|permission.denied/i.test(`${code} ${String(error)}`))
-    return toast(`Lỗi: ${reasonOf(error)}`, 'err')
-  toast('Không ghi được — biên bản đã đủ chữ ký và bị khoá, hoặc bạn không có quyền với mục này. Đang nạp lại…', 'err')
+    return showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+  showToast(
+    'Không ghi được — biên bản đã đủ chữ ký và bị khoá, hoặc bạn không có quyền với mục này. Đang nạp lại…',
+    'error',
+  )
   setTimeout(() => void bbLoad(), 400)
 }

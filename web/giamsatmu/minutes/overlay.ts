@@ -1,7 +1,7 @@
 // The veil over the page during a long step on the minutes, which "Hủy" ends at its next stop.
 import { html, render } from 'lit-html'
 import { placeBeside } from '#components/page/mount'
-import { toast } from '#giamsatmu/page'
+import { showToast } from '#components/toast'
 
 export interface OverlayTask {
   /** Cancelled: the step stops at its next `bbBanThoi`. */
@@ -70,7 +70,7 @@ function cancel() {
   task.huy = true
   task.task?.cancel()
   bbBanDong(task)
-  toast('Đã hủy — biên bản giữ nguyên như trước, bấm lại khi cần', 'info')
+  showToast('Đã hủy — biên bản giữ nguyên như trước, bấm lại khi cần', 'info')
 }
 
 function draw() {

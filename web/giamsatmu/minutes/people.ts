@@ -7,7 +7,8 @@ import { ask } from '#components/dialog'
 import { type Person, personPicker } from '#components/fields/person-picker'
 import { redraw, typed } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
-import { isAdmin, toast } from '#giamsatmu/page'
+import { showToast } from '#components/toast'
+import { isAdmin } from '#giamsatmu/page'
 import { type Department, DEPARTMENTS, type Position, POSITIONS } from '#records/departments'
 import { canAct, isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { type MinutesMember, type MinutesRole, SUPERVISION_MINUTES } from '#records/supervision-minutes'
@@ -220,8 +221,9 @@ const SIGNED_PART = 'Tổ giám sát đã đổi — bấm “🔄 Dựng lại 
 /** Who leads and who belongs to the group. */
 export async function bbMoLapTo() {
   if (!mayArrange(form.data, me.id, isAdmin()))
-    return toast(form.data ? FROZEN_TEXT : 'Chỉ tổ trưởng được lập tổ', 'err')
-  if (!(await bbNapNhanSu()).length) return toast('Chưa tải được danh sách nhân sự. Kiểm tra mạng rồi bấm lại.', 'err')
+    return showToast(form.data ? FROZEN_TEXT : 'Chỉ tổ trưởng được lập tổ', 'error')
+  if (!(await bbNapNhanSu()).length)
+    return showToast('Chưa tải được danh sách nhân sự. Kiểm tra mạng rồi bấm lại.', 'error')
   const minutes = currentMinutes()
   const { id } = form
   const group: Group = new Map()
@@ -239,7 +241,7 @@ export async function bbMoLapTo() {
       const uid = pickers.get(LEADER)!.chosen
       const name = people.find((one) => one.uid === uid)?.ten ?? (uid === me.id ? me.name : '')
       if (!name) {
-        toast('Chọn tổ trưởng', 'err')
+        showToast('Chọn tổ trưởng', 'error')
         return false
       }
       const fields = { toTruongUid: uid, toTruongTen: name, ...membership(membersOf({ uid, ten: name }, group)) }
@@ -253,12 +255,12 @@ export async function bbMoLapTo() {
           transaction.update(ref, { ...fields, updatedAt: serverTimestamp(), updatedBy: me.id })
         })
         if (form.id === at) Object.assign(form.data!, fields)
-        if (minutes.pdfUrl) toast(SIGNED_PART, 'info')
+        if (minutes.pdfUrl) showToast(SIGNED_PART, 'info')
       } else {
         Object.assign(form.arranged, fields)
         await keepArranged()
       }
-      toast(at ? 'Đã lập tổ giám sát' : 'Đã lập tổ giám sát, sẽ lưu cùng mục đầu tiên', 'ok')
+      showToast(at ? 'Đã lập tổ giám sát' : 'Đã lập tổ giám sát, sẽ lưu cùng mục đầu tiên', 'success')
       redraw()
       return true
     },
@@ -280,7 +282,7 @@ export async function passOver({ kyKey, ten }: SigningRow) {
       transaction.update(ref, { thanhVien, updatedAt: serverTimestamp(), updatedBy: me.id })
     })
   } catch (error) {
-    toast(`Chưa lưu được: ${reasonOf(error)}`, 'err')
+    showToast(`Chưa lưu được: ${reasonOf(error)}`, 'error')
   }
   await bbLoad()
 }
@@ -294,7 +296,7 @@ export function bbGiao(block: string) {
       .filter((member) => ['tt', 'tv'].includes(bbVaiMa(member, minutes as Minutes)))
       .map(({ uid, ten }) => [uid, ten]),
   )
-  if (!names.size) return toast('Lập tổ giám sát trước đã', 'err')
+  if (!names.size) return showToast('Lập tổ giám sát trước đã', 'error')
   const options = [...names].map(([value, label]) => ({ value, label }))
   let uid = minutes.phanCong?.[block] ?? ''
   _bbModal(

@@ -1,6 +1,7 @@
 // The production tables of the minutes, filled from the station's weighings, and the choice of the lots that count in them.
 import { redraw } from '#components/screens'
-import { cnName, dates, toast } from '#giamsatmu/page'
+import { showToast } from '#components/toast'
+import { cnName, dates } from '#giamsatmu/page'
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
 import type { ProductionBlock, ProductionKind } from '#records/supervision-minutes'
@@ -99,7 +100,7 @@ export async function reweighed() {
 /** Fills the tables; within a longer step it takes that one's overlay. */
 export async function bbSanLuong(outer?: OverlayTask) {
   const { ngay, toId } = _bbNgayTo()
-  if (!form.team || !toId) return toast('Chọn đội và điểm tiếp nhận trước', 'err')
+  if (!form.team || !toId) return showToast('Chọn đội và điểm tiếp nhận trước', 'error')
   const inner = !outer?.batDau
   if (inner && bbDangBan()) return
   const step = `Đang đọc phiếu cân ngày ${showDay(ngay)}…`
@@ -142,9 +143,9 @@ export const slipsHere = ({ ngay, toId } = _bbNgayTo()) =>
 export async function bbMoChonLo() {
   if (form.lotPanel) return bbDongPanelLo()
   const { ngay, toId } = _bbNgayTo()
-  if (!form.team || !toId) return toast('Chọn đội và điểm tiếp nhận trước', 'err')
+  if (!form.team || !toId) return showToast('Chọn đội và điểm tiếp nhận trước', 'error')
   form.dayLots = dayLots(await slipsHere(), ngay)
-  if (!form.dayLots.length) return toast('Ngày này điểm tiếp nhận chưa có phiếu cân nào ghi lô', 'info')
+  if (!form.dayLots.length) return showToast('Ngày này điểm tiếp nhận chưa có phiếu cân nào ghi lô', 'info')
   for (const kind of productionKinds) {
     const codes = offeredLots(kind).map(({ code }) => code)
     const chosen = _bbLoChon(kind)
@@ -167,7 +168,7 @@ export function bbTickLo(kind: ProductionKind, code: string | undefined, on: boo
 }
 
 export async function bbApDungLo() {
-  if (!productionKinds.some((kind) => tickedLots[kind].size)) return toast('Phải tick ít nhất một lô', 'err')
+  if (!productionKinds.some((kind) => tickedLots[kind].size)) return showToast('Phải tick ít nhất một lô', 'error')
   const { ngay, toId } = _bbNgayTo()
   const [nuoc, tap] = productionKinds.map((kind) => {
     const all = offeredLots(kind)

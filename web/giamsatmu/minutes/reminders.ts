@@ -5,7 +5,8 @@ import { goToTab } from '#components/page/frame'
 import { narrow } from '#components/page/narrow'
 import { redraw, show } from '#components/screens'
 import { whenStill } from '#components/page/when-still'
-import { toast, toNameHT, waiting } from '#giamsatmu/page'
+import { showToast } from '#components/toast'
+import { toNameHT, waiting } from '#giamsatmu/page'
 import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import { showDay } from '#utils/dates'
 import { collection, db, onSnapshot, query, where } from '#utils/db'
@@ -126,24 +127,25 @@ export async function bbBatThongBao(ask = true) {
     let { permission } = Notification
     if (permission === 'default' && ask) permission = await Notification.requestPermission()
     if (permission !== 'granted') {
-      if (ask && permission === 'denied') toast('Trình duyệt đang chặn thông báo — bật lại trong cài đặt trang', 'err')
+      if (ask && permission === 'denied')
+        showToast('Trình duyệt đang chặn thông báo — bật lại trong cài đặt trang', 'error')
       return
     }
     const token = await takePushToken(client)
     if (token) {
       await saveLastToken(me.id, { token, userName: me.name, app: 'giamsatmu', platform: 'web' })
-      if (ask) toast('Đã bật thông báo nhắc ký trên máy này', 'ok')
+      if (ask) showToast('Đã bật thông báo nhắc ký trên máy này', 'success')
     }
     if (following !== client)
       client.onMessage(({ data, notification }) => {
         const title = data?.title || notification?.title || 'Thông báo'
         const body = data?.body || notification?.body
-        toast(body ? `${title}: ${body}` : title, 'ok')
+        showToast(body ? `${title}: ${body}` : title, 'success')
       })
     following = client
   } catch (error) {
     console.warn('[FCM] bật thông báo:', (error as { code?: string }).code, error)
-    if (ask) toast('Chưa bật được thông báo trên máy này', 'err')
+    if (ask) showToast('Chưa bật được thông báo trên máy này', 'error')
   } finally {
     await offerPush()
   }

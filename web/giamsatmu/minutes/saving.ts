@@ -3,7 +3,8 @@ import { whenSent } from '#utils/line'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { doiName, toast, toName, toNameHT } from '#giamsatmu/page'
+import { showToast } from '#components/toast'
+import { doiName, toName, toNameHT } from '#giamsatmu/page'
 import { teamsByName } from '#giamsatmu/who-was-where'
 import { showDay } from '#utils/dates'
 import { rightNow } from '#utils/server/server-clock'
@@ -118,7 +119,7 @@ export async function bbSaveBlock(block: string, quiet = false) {
   await whenLookedUp()
   const fail = (message: string) => {
     if (quiet) throw new Refused({ [block]: message })
-    toast(message, 'err')
+    showToast(message, 'error')
   }
   const refusal = whyNotSaved(form.data, me.id, block) || wrongIn(block)
   if (refusal) return fail(refusal)
@@ -133,14 +134,14 @@ export async function bbSaveBlock(block: string, quiet = false) {
     if (quiet) throw error
     console.error(error)
     const refused = /permission/i.test(`${(error as { code?: string }).code} ${error}`)
-    if (refused) toast('Không đủ quyền ghi mục này', 'err')
-    else toast(error instanceof Refused ? error.message : `Lỗi: ${reasonOf(error)}`, 'err')
+    if (refused) showToast('Không đủ quyền ghi mục này', 'error')
+    else showToast(error instanceof Refused ? error.message : `Lỗi: ${reasonOf(error)}`, 'error')
     if (refused || error instanceof Refused) await bbLoad() // as it is stored now; what was typed stays
     return
   }
   if (quiet) return
-  if (arrived) toast(`Đã lưu ${BB_KHOI[block]?.[0] ?? block}`, 'ok')
-  else toast(waits())
+  if (arrived) showToast(`Đã lưu ${BB_KHOI[block]?.[0] ?? block}`, 'success')
+  else showToast(waits(), 'info')
   redraw()
   await bbList()
 }
@@ -160,7 +161,7 @@ export async function bbSave() {
   const open = Object.keys(BB_KHOI).filter((block) => mayEditField(block, COMMENT_FIELD))
   const blocks = open.filter((block) => mayEdit(block) || isNew(block))
   if (!placeChosen() || form.loading || form.error) return bbSaveBlock('m1') // which says what is missing
-  if (!open.length) return toast('Bạn không có mục nào được nhập trong biên bản này', 'err')
+  if (!open.length) return showToast('Bạn không có mục nào được nhập trong biên bản này', 'error')
   const given = (form.data ?? form.arranged).phanCong ?? {}
   const before = blocks.filter((block) => !isNew(block) && storedBlock(block)._boi)
   // Nothing entered: it still waits for its member, or for whoever goes there.
@@ -181,13 +182,13 @@ export async function bbSave() {
       problem = error
       const failed = error instanceof Refused ? Object.keys(error.blocks).length : due.length
       saved += due.length - failed
-      toast(`Đã lưu ${saved} mục, ${failed} mục lỗi`, 'err')
-      toast(`Lỗi: ${reasonOf(error)}`, 'err')
+      showToast(`Đã lưu ${saved} mục, ${failed} mục lỗi`, 'error')
+      showToast(`Lỗi: ${reasonOf(error)}`, 'error')
     }
   if (!problem)
-    if (!arrived || entryHere()) toast(waits())
-    else if (saved) toast(`Đã lưu ${saved} mục`, 'ok')
-    else toast('Chưa nhập mục nào', 'err')
+    if (!arrived || entryHere()) showToast(waits(), 'info')
+    else if (saved) showToast(`Đã lưu ${saved} mục`, 'success')
+    else showToast('Chưa nhập mục nào', 'error')
   redraw()
   await bbList()
 }

@@ -4,7 +4,7 @@ import { ask } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { toast } from '#giamsatmu/page'
+import { showToast } from '#components/toast'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import {
   bareSignature,
@@ -121,13 +121,13 @@ export function bbMoLuuChuKy() {
 
 async function keepSignature(file: File) {
   const problem = signatureProblem(file)
-  if (problem) return toast(problem === 'type' ? 'Chỉ nhận PNG hoặc JPG' : 'Ảnh chữ ký không quá 1MB', 'err')
-  toast('Đang lưu ảnh chữ ký…', 'info')
+  if (problem) return showToast(problem === 'type' ? 'Chỉ nhận PNG hoặc JPG' : 'Ảnh chữ ký không quá 1MB', 'error')
+  showToast('Đang lưu ảnh chữ ký…', 'info')
   try {
     await storeSignature(file, { uid: me.id, userName: me.name, withoutFile: true })
-    toast(`Đã lưu ảnh chữ ký — bấm Ký số${companyTag} lại`, 'ok')
+    showToast(`Đã lưu ảnh chữ ký — bấm Ký số${companyTag} lại`, 'success')
   } catch (error) {
-    toast(`Lỗi lưu chữ ký: ${reasonOf(error)}`, 'err')
+    showToast(`Lỗi lưu chữ ký: ${reasonOf(error)}`, 'error')
   }
 }
 
@@ -146,8 +146,8 @@ const ownRow = (kyKey: string) => bbDanhSachKy(form.data).find((row) => row.kyKe
 export async function bbKySo(kyKey: string) {
   const row = ownRow(kyKey)
   if (!row) return
-  if (showsTyped()) return toast(UNSAVED, 'err')
-  if (storing) return toast('Đang lưu một bản đã ký — chờ xong rồi ký tiếp', 'info')
+  if (showsTyped()) return showToast(UNSAVED, 'error')
+  if (storing) return showToast('Đang lưu một bản đã ký — chờ xong rồi ký tiếp', 'info')
   waiting?.abort() // one at a time
   tell({ id: form.id, oKey: row.oKey, status: 'Đang gửi biên bản đi ký…', label: '⏳ Đang gửi…', busy: true })
   const stop = (status: string) => tell({ status, label: '', busy: false })
@@ -259,14 +259,14 @@ async function storeSigned(signed: Job, line: string) {
     kept = undefined
     void bbNhoDanhTinh(signed.identity)
     tell({ status: `✅ Xong — đã ghi chữ ký của bạn (bản ${pdfVersion}).`, label: '', busy: false })
-    toast('Ký số thành công', 'ok')
+    showToast('Ký số thành công', 'success')
     await bbLoad()
     setTimeout(() => void bbLoad(), 6000)
   } catch (error) {
     stop()
     const message = reasonOf(error) || 'không rõ nguyên nhân'
     console.error('[ký số] lưu file thất bại:', error)
-    toast(`Chưa lưu được file đã ký: ${message}`, 'err')
+    showToast(`Chưa lưu được file đã ký: ${message}`, 'error')
     if (isOutdated(error)) {
       tell({ status: `❌ ${message}`, label: AGAIN, busy: false })
       return bbLoad()
@@ -285,7 +285,7 @@ export const KEEP_SIGNED = '💾 Lưu lại bản đã ký'
 
 /** Stores the signed file again; its address may have run out since. */
 export async function bbLuuLaiBanKy() {
-  if (!kept) return toast('Không còn bản đã ký để lưu — bấm ký lại', 'err')
+  if (!kept) return showToast('Không còn bản đã ký để lưu — bấm ký lại', 'error')
   const signed = kept
   storing = true
   tell({ label: '⏳ Đang lưu…', busy: true })
@@ -299,14 +299,14 @@ export async function bbLuuLaiBanKy() {
     if (doThoiGian) console.info('[ký số] chặng lưu file:', doThoiGian)
     kept = undefined
     tell({ status: `✅ Xong — đã ghi chữ ký của bạn (bản ${pdfVersion}).`, label: '', busy: false })
-    toast('Đã lưu bản đã ký', 'ok')
+    showToast('Đã lưu bản đã ký', 'success')
     await bbLoad()
   } catch (error) {
     console.error('[ký số] lưu lại thất bại:', error)
     const message = reasonOf(error) || 'Lưu lại thất bại'
     if (isOutdated(error)) kept = undefined
     tell({ status: `❌ ${message}`, label: kept ? KEEP_SIGNED : AGAIN, busy: false })
-    toast(`Lưu lại thất bại: ${message}`, 'err')
+    showToast(`Lưu lại thất bại: ${message}`, 'error')
   } finally {
     stop()
     storing = false
@@ -316,11 +316,11 @@ export async function bbLuuLaiBanKy() {
 // ---- without a digital signature
 
 export async function bbKy(kyKey: string) {
-  if (bbTrangThai(form.data) !== 'choKy') return toast(NOT_YET, 'err')
+  if (bbTrangThai(form.data) !== 'choKy') return showToast(NOT_YET, 'error')
   const row = ownRow(kyKey)
-  if (!row) return toast('Không tìm thấy dòng ký của bạn', 'err')
-  if (signatureOf(form.data, row)) return toast(SIGNED, 'ok')
-  if (showsTyped()) return toast(UNSAVED, 'err')
+  if (!row) return showToast('Không tìm thấy dòng ký của bạn', 'error')
+  if (signatureOf(form.data, row)) return showToast(SIGNED, 'success')
+  if (showsTyped()) return showToast(UNSAVED, 'error')
   const shown = contentOf(form.data)
   const text = `Ký xác nhận với vai “${bbTenVai(row.vai)}”?\nBiên bản khoá khi đủ chữ ký của tất cả các vai.`
   if (!(await ask({ title: 'Xác nhận điện tử', text: html`<span class="k-lines">${text}</span>`, yes: 'Ký xác nhận' })))
@@ -339,12 +339,12 @@ export async function bbKy(kyKey: string) {
       return ''
     })
     if (refusal) {
-      toast(refusal, refusal === SIGNED ? 'ok' : 'err')
+      showToast(refusal, refusal === SIGNED ? 'success' : 'error')
       return await bbLoad()
     }
   } catch (error) {
-    return toast(`Lỗi ký: ${reasonOf(error)}`, 'err')
+    return showToast(`Lỗi ký: ${reasonOf(error)}`, 'error')
   }
-  toast('Đã ký. Biên bản khoá khi tất cả thành viên ký xong.', 'ok')
+  showToast('Đã ký. Biên bản khoá khi tất cả thành viên ký xong.', 'success')
   await bbLoad()
 }

@@ -5,7 +5,8 @@ import { busyButton } from '#components/busy-button'
 import { keptOverReload } from '#components/page/place'
 import { failure, skeleton } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
-import { dates, doiName, showFigure, toast, toNameHT, readerOf } from '#giamsatmu/page'
+import { showToast } from '#components/toast'
+import { dates, doiName, showFigure, toNameHT, readerOf } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { type SupervisionEntry, SUPERVISION_ENTRIES } from '#records/supervision-entries'
 import { POINT_DAYS, type PointDay } from '#records/yield-tables'
@@ -69,7 +70,7 @@ const cells = (row: MonthRow) =>
 
 export async function bcExport() {
   const all = teams()
-  if (!all.length) return toast('Chưa có dữ liệu để xuất.', 'info')
+  if (!all.length) return showToast('Chưa có dữ liệu để xuất.', 'info')
   const percent = (value: number | undefined) => (value === undefined ? null : round(value, 1))
   const values = (row: MonthRow) => [
     row.days,

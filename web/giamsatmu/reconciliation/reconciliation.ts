@@ -8,7 +8,8 @@ import { shortNameList } from '#components/print/paper'
 import { redraw } from '#components/screens'
 import { choices } from '#components/choices'
 import { table } from '#components/tables/plain-table'
-import { DOIS, doiName, showFigure, figureTile, figureTiles, toast, toNameHT, TOS, readerOf } from '#giamsatmu/page'
+import { showToast } from '#components/toast'
+import { DOIS, doiName, showFigure, figureTile, figureTiles, toNameHT, TOS, readerOf } from '#giamsatmu/page'
 import { readHarvest } from '#giamsatmu/quality/quality'
 import { pointOptions } from '#giamsatmu/unit-choice'
 import { teamsByName } from '#giamsatmu/who-was-where'
@@ -56,7 +57,7 @@ export function dcFillTo() {
 
 const read = readerOf(state)
 export async function loadDoiChieu() {
-  if (!ask.team) return toast('Chọn đội', 'err')
+  if (!ask.team) return showToast('Chọn đội', 'error')
   await read(async () => {
     const { from, to, team, point } = ask
     // A truck of the night has the next day's date at the factory.

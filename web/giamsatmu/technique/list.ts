@@ -4,8 +4,9 @@ import { busyButton } from '#components/busy-button'
 import { shortNameList, onPaper } from '#components/print/paper'
 import { failure, redraw } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
+import { showToast } from '#components/toast'
 import { newestEntries } from '#giamsatmu/entries/save'
-import { showPointName, DOIS, showFigure, figureTile, figureTiles, toast, WORKERS, readerOf } from '#giamsatmu/page'
+import { showPointName, DOIS, showFigure, figureTile, figureTiles, WORKERS, readerOf } from '#giamsatmu/page'
 import { cnList } from '#giamsatmu/who-was-where'
 import type { InspectionEntry } from '#records/supervision-entries'
 import { showDay, thisMonth, today } from '#utils/dates'
@@ -158,7 +159,7 @@ const line = (sheet: InspectionEntry) =>
   </tr>`
 
 export async function ktExport() {
-  if (!inspectionRows?.length) return toast('Chưa có phiếu kiểm tra để xuất', 'err')
+  if (!inspectionRows?.length) return showToast('Chưa có phiếu kiểm tra để xuất', 'error')
   const sheets = inspectionRows
   await BaoCaoExcel.xuat({
     tenTep: `Kiemtra_kythuat_${today()}.xlsx`,

@@ -5,9 +5,10 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { keptFinding } from '#giamsatmu/entries/kept-finding'
 import { addEntry, findingBase, isDayMeant } from '#giamsatmu/entries/save'
-import { dates, showFigure, figureTile, figureTiles, saveFailed, toast } from '#giamsatmu/page'
+import { dates, showFigure, figureTile, figureTiles, saveFailed } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import type { InspectedTree } from '#records/supervision-entries'
 import { today } from '#utils/dates'
@@ -89,13 +90,13 @@ export function ktReset() {
 
 export async function ktSave() {
   const { team, point, worker } = units
-  if (!team) return toast('Chọn đội', 'err')
-  if (!worker) return toast('Chọn công nhân được kiểm tra', 'err')
-  if (wrong.size) return toast('Có ô số gõ quá số chữ số (ô viền đỏ) — sửa lại trước khi lưu', 'err')
+  if (!team) return showToast('Chọn đội', 'error')
+  if (!worker) return showToast('Chọn công nhân được kiểm tra', 'error')
+  if (wrong.size) return showToast('Có ô số gõ quá số chữ số (ô viền đỏ) — sửa lại trước khi lưu', 'error')
   const { total, grade, counts } = ktCalc()
   const cay = stored()
-  if (!isInspected(cay)) return toast('Chưa nhập số đo hay lỗi nào', 'err')
-  if (dates.ktNgay > today()) return toast('Ngày kiểm tra chưa đến', 'err')
+  if (!isInspected(cay)) return showToast('Chưa nhập số đo hay lỗi nào', 'error')
+  if (dates.ktNgay > today()) return showToast('Ngày kiểm tra chưa đến', 'error')
   if (!(await isDayMeant(dates.ktNgay))) return
   const { phanCao, lo, ghiChu, mieng, tuoi, nhip, bang, bo2 } = sheet
   let sent
@@ -127,8 +128,8 @@ export async function ktSave() {
     redraw()
   }
   const result = `${grade} (${showFigure(total, total % 1 ? 1 : 0)}đ trừ)`
-  if (sent) toast(`Đã lưu phiếu — ${result}`, 'ok')
-  else toast(`Chưa gửi được: phiếu ${result} đã giữ trên máy, sẽ tự gửi ${whenSent()}.`, 'info')
+  if (sent) showToast(`Đã lưu phiếu — ${result}`, 'success')
+  else showToast(`Chưa gửi được: phiếu ${result} đã giữ trên máy, sẽ tự gửi ${whenSent()}.`, 'info')
   ktReset()
   await ktLoadList()
 }

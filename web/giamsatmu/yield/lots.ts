@@ -5,17 +5,8 @@ import { dateRange, presets } from '#components/fields/date-range'
 import { busyButton } from '#components/busy-button'
 import { redraw } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
-import {
-  cycleStart,
-  dates,
-  doiName,
-  showFigure,
-  figureTile,
-  figureTiles,
-  toast,
-  toNameHT,
-  readerOf,
-} from '#giamsatmu/page'
+import { showToast } from '#components/toast'
+import { cycleStart, dates, doiName, showFigure, figureTile, figureTiles, toNameHT, readerOf } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { POINT_DAYS, type PointDay } from '#records/yield-tables'
 import type { YieldByLot } from '#sanluong/yield/yield-server'
@@ -146,7 +137,7 @@ export const _xlNgay = showDay
 /** Is there something to export? */
 export function _xlSan() {
   if (state.answer?.lots.length) return true
-  toast('Chưa có số liệu để xuất. Chọn khoảng ngày rồi bấm "Tính".', 'info')
+  showToast('Chưa có số liệu để xuất. Chọn khoảng ngày rồi bấm "Tính".', 'info')
   return false
 }
 

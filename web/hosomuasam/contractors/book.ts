@@ -3,11 +3,11 @@ import { ask } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { type BookEntry, contractorId } from '#hosomuasam/core/contractors'
 import { tenThuong } from '#hosomuasam/core/names'
 import { isSameFirmName } from '#hosomuasam/core/paid-twice'
 import { on } from '#hosomuasam/events'
-import { toast } from '#hosomuasam/messages'
 import { page } from '#hosomuasam/page'
 import { C_NT } from '#records/procurement'
 import { answered, collection, db, doc, getDocs, runTransaction, serverTimestamp } from '#utils/db'
@@ -21,7 +21,7 @@ export async function taiNhaThau() {
 /** Keeps the open package's contractor. */
 export async function luuNhaThau() {
   const ncc = page.goi?.ncc
-  if (!ncc?.ten.trim()) return toast('Chưa có tên nhà thầu', 'loi')
+  if (!ncc?.ten.trim()) return showToast('Chưa có tên nhà thầu', 'error')
   const { uid = '' } = me.record ?? {}
   const record = {
     ...ncc,
@@ -55,16 +55,16 @@ export async function luuNhaThau() {
       return false
     })
     if (taken)
-      return toast(
+      return showToast(
         `Nhà thầu MST ${ncc.mst} đã có trong danh bạ (người khác lưu) — chỉ người đó hoặc CNTT sửa được. ` +
           'Gói này vẫn dùng đúng thông tin bạn nhập.',
-        'loi',
+        'error',
       )
   } catch (error) {
     console.error(error)
-    return toast(`Không lưu được: ${reasonOf(error)}`, 'loi')
+    return showToast(`Không lưu được: ${reasonOf(error)}`, 'error')
   }
-  toast('Đã lưu vào danh bạ nhà thầu')
+  showToast('Đã lưu vào danh bạ nhà thầu', 'info')
   await taiNhaThau().catch(console.error) // it is stored all the same
   redraw()
 }

@@ -1,5 +1,6 @@
 // Who gets the contract: one of the quoting firms, or somebody from the book.
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import {
   countNegotiatedPrices,
   firmOfPrices,
@@ -9,7 +10,7 @@ import {
 import { asNumber } from '#hosomuasam/core/numbers'
 import { goiMoi } from '#hosomuasam/core/package'
 import { on } from '#hosomuasam/events'
-import { showDialog, toast } from '#hosomuasam/messages'
+import { showDialog } from '#hosomuasam/messages'
 import { isLocked, henLuu, page } from '#hosomuasam/page'
 import type { Contractor, ProcurementPackage } from '#records/procurement'
 import { me } from '#utils/me'
@@ -42,11 +43,11 @@ function finish(pack: ProcurementPackage, j: number, copies: boolean) {
   redraw()
   const { ncc } = pack
   const blank = [ncc.dc, ncc.mst, ncc.dd, ncc.tk, ncc.nh].filter((value) => !value).length
-  toast(
+  showToast(
     `Nhà thầu: ${ncc.ten_thuong}.` +
       (copies ? ` Đã chép đơn giá báo giá ${j + 1}.` : '') +
       (blank ? ` Còn ${blank} ô thông tin trống — điền tay (báo giá không ghi).` : ''),
-    blank ? 'vang' : '',
+    blank ? 'warning' : 'info',
   )
 }
 
@@ -60,10 +61,11 @@ function takeFromBook(id: string) {
   henLuu()
   redraw()
   const other = firmOfPrices(page.goi, entry)
-  if (other) toast(`Cột “Đơn giá NT” đang là giá của ${other}, không phải của ${entry.ten_thuong || entry.ten}.`, 'loi')
+  if (other)
+    showToast(`Cột “Đơn giá NT” đang là giá của ${other}, không phải của ${entry.ten_thuong || entry.ten}.`, 'error')
   if (!toCheck.length) return
   const who = page.nhanSu.find(({ id }) => id === entry.sua_boi)?.ten ?? 'người khác'
-  toast(`Số tài khoản này do ${who} lưu vào danh bạ — đối chiếu với báo giá có dấu trước khi dùng.`, 'vang')
+  showToast(`Số tài khoản này do ${who} lưu vào danh bạ — đối chiếu với báo giá có dấu trước khi dùng.`, 'warning')
 }
 
 on<HTMLSelectElement>('change', '#chonNhaThau', (select) => {

@@ -1,9 +1,10 @@
 // Goods lines pasted from a spreadsheet or a Word table.
 import { html } from 'lit-html'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { readPastedGoods, unreadableNumbers } from '#hosomuasam/core/contractors'
 import { on } from '#hosomuasam/events'
-import { showDialog, toast } from '#hosomuasam/messages'
+import { showDialog } from '#hosomuasam/messages'
 import { henLuu, page } from '#hosomuasam/page'
 
 function moDanExcel() {
@@ -30,20 +31,20 @@ function moDanExcel() {
     const pasted = element.querySelector('textarea')!.value
     const unread = unreadableNumbers(pasted)
     if (unread.length) {
-      toast(`Không đọc được số: ${unread.slice(0, 5).join('; ')}. Sửa trong ô dán, hoặc để trống.`, 'loi')
+      showToast(`Không đọc được số: ${unread.slice(0, 5).join('; ')}. Sửa trong ô dán, hoặc để trống.`, 'error')
       return false
     }
     const lines = readPastedGoods(pasted)
     if (!lines.length) {
-      toast('Không đọc được dòng nào — kiểm tra đã chép từ bảng (các cột cách nhau bằng Tab).', 'loi')
+      showToast('Không đọc được dòng nào — kiểm tra đã chép từ bảng (các cột cách nhau bằng Tab).', 'error')
       return false
     }
-    if (page.goi !== pack) return toast('Đã chuyển sang gói khác — chưa thêm dòng nào', 'loi')
+    if (page.goi !== pack) return showToast('Đã chuyển sang gói khác — chưa thêm dòng nào', 'error')
     const replaces = element.querySelector<HTMLInputElement>('#danThayHet')!.checked
     pack.items = replaces ? lines : [...pack.items, ...lines]
     henLuu()
     redraw()
-    return toast(`Đã thêm ${lines.length} dòng`)
+    return showToast(`Đã thêm ${lines.length} dòng`, 'info')
   }
   showDialog(
     'Dán bảng hàng hoá từ Excel / Word',

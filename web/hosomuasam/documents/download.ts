@@ -2,6 +2,7 @@
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { duLieuVanBan } from '#hosomuasam/core/document-data'
 import { banSao } from '#hosomuasam/core/package'
 import { boVanBan, buocCuaVanBan, type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
@@ -9,7 +10,6 @@ import { buocCuaLoi, tachTomTat } from '#hosomuasam/core/findings'
 import { dauVanBan } from '#hosomuasam/core/fingerprint'
 import { parts } from '#hosomuasam/editor/parts'
 import { on } from '#hosomuasam/events'
-import { toast } from '#hosomuasam/messages'
 import { latestPackage } from '#hosomuasam/packages/open-package'
 import { henLuu, page } from '#hosomuasam/page'
 import type { ProcurementPackage } from '#records/procurement'
@@ -82,7 +82,7 @@ async function taiMot(templateKey: string) {
     nhacLoi(buocCuaVanBan(paper, pack))
   } catch (error) {
     console.error(error)
-    toast(`Không tạo được văn bản: ${reasonOf(error)}`, 'loi')
+    showToast(`Không tạo được văn bản: ${reasonOf(error)}`, 'error')
   }
 }
 
@@ -92,7 +92,7 @@ const tenZip = ({ ten_goi }: Pick<ProcurementPackage, 'ten_goi'>) =>
 
 async function taiBo() {
   if (!page.goi) return
-  toast('Đang tạo bộ hồ sơ…')
+  showToast('Đang tạo bộ hồ sơ…', 'info')
   try {
     const [pack] = await Promise.all([latestPackage(), readOwnTemplates()])
     const taken = banSao(pack) // what is typed meanwhile is not in the documents
@@ -103,7 +103,7 @@ async function taiBo() {
     nhacLoi()
   } catch (error) {
     console.error(error)
-    toast(`Không tạo được bộ hồ sơ: ${reasonOf(error)}`, 'loi')
+    showToast(`Không tạo được bộ hồ sơ: ${reasonOf(error)}`, 'error')
   }
 }
 
@@ -114,11 +114,9 @@ function nhacLoi(step = Infinity) {
   if (!errors.length) return
   const first = errors.slice(0, 2).map(({ noi }) => tachTomTat(noi)[0].replace(/[.\s]+$/, ''))
   const more = errors.length > 2 ? `; … (+${errors.length - 2})` : ''
-  toast(
-    `Văn bản đã tải còn ${errors.length} lỗi: ${first.join('; ')}${more}.`,
-    'vang',
-    page.tab === 'kt' ? undefined : { nhan: 'Xem & sửa →', tab: 'kt' },
-  )
+  const text = `Văn bản đã tải còn ${errors.length} lỗi: ${first.join('; ')}${more}.`
+  if (page.tab === 'kt') showToast(text, 'warning')
+  else showToast(text, 'warning', 10_000, { label: 'Xem & sửa →', tab: 'kt' })
 }
 
 on('click', '[data-tai]', ({ dataset }) => taiMot(dataset.tai!))

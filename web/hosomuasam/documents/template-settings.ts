@@ -5,9 +5,9 @@ import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { filterSelect } from '#components/fields/select-field'
+import { showToast } from '#components/toast'
 import { VAN_BAN, VAN_BAN_CHI_DINH } from '#hosomuasam/core/document-sets'
 import { dayFirst } from '#hosomuasam/core/dates'
-import { toast } from '#hosomuasam/messages'
 import { saveFile } from '#utils/papers/save-file'
 import { readOwnTemplates, layKhuon, type OwnTemplate, replaceTemplate, restoreTemplate } from './templates'
 
@@ -24,10 +24,10 @@ async function told(work: () => Promise<unknown>, done: string) {
   try {
     await work()
     own = await readOwnTemplates()
-    if (done) toast(done)
+    if (done) showToast(done, 'info')
   } catch (error) {
     console.error(error)
-    toast(`Không đổi được mẫu: ${reasonOf(error)}`, 'loi')
+    showToast(`Không đổi được mẫu: ${reasonOf(error)}`, 'error')
   }
   redraw()
 }
@@ -42,9 +42,9 @@ async function take(field: HTMLInputElement) {
   let unknown: string[] = []
   await told(async () => (unknown = await replaceTemplate(key, file)), `Từ nay văn bản này in theo file ${file.name}`)
   if (unknown.length)
-    toast(
+    showToast(
       `Gói thầu không có ô ${unknown.map((name) => `[[${name}]]`).join(', ')}: in ra “……” — sửa tên ô trong file`,
-      'vang',
+      'warning',
     )
 }
 

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
+import { showToast } from '#components/toast'
 import { INSTALMENT_STEPS, TWO_INSTALMENTS, ONE_PAYMENT, NHAN_NCC } from '#hosomuasam/constants'
 import '#hosomuasam/contractors/book'
 import '#hosomuasam/contractors/choice'
@@ -15,7 +16,6 @@ import { isSameFirmName } from '#hosomuasam/core/paid-twice'
 import { chiaDotHieuLuc, hasContractPrices, tinhHopDong } from '#hosomuasam/core/prices'
 import { luaChonNhaThau } from '#hosomuasam/core/requirements'
 import { on } from '#hosomuasam/events'
-import { toast } from '#hosomuasam/messages'
 import { isLocked, henLuu, page } from '#hosomuasam/page'
 import type { ProcurementPackage } from '#records/procurement'
 import { packageSelect, packageTick, packageField } from './fields'
@@ -242,11 +242,12 @@ function chonNhanhThanhToan(kind: string) {
   if (kind === 'mot') hd.dot = banSao(ONE_PAYMENT)
   if (kind === 'hai') hd.dot = banSao(TWO_INSTALMENTS)
   confirmTerms()
-  toast(
+  showToast(
     {
       mot: 'Thanh toán MỘT lần 100% — hợp đồng ghi “một (01) lần”, không có tạm ứng',
       hai: 'Thanh toán 2 đợt 50% – 50% (đợt 1 = tạm ứng)',
     }[kind] ?? 'Đã xác nhận thời gian & cách thanh toán',
+    'info',
   )
 }
 

@@ -4,7 +4,7 @@ import { ref } from 'lit-html/directives/ref.js'
 import { type Choice, choices } from '#components/choices'
 import { askOnce } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { takeBackMessages } from '#components/toast'
+import { showToast, takeBackMessages } from '#components/toast'
 import { unlessTyped } from '#components/fields/unless-typed'
 import { isCopiedPrice } from '#hosomuasam/core/contractors'
 import { dayFirst, docNgayGanNhat, tuDoiNgaySau } from '#hosomuasam/core/dates'
@@ -13,7 +13,6 @@ import { setAtPath } from '#hosomuasam/core/package'
 import { isLate, isSettled } from '#hosomuasam/core/settled'
 import { on } from '#hosomuasam/events'
 import { amountSoFar, settleAmount } from '#hosomuasam/typed-amounts'
-import { toast } from '#hosomuasam/messages'
 import { henLuu, page } from '#hosomuasam/page'
 import type { ProcurementPackage } from '#records/procurement'
 import { PAPER_DAY } from '#records/procurement-fields'
@@ -224,7 +223,7 @@ async function takeDay(field: Field, path: string) {
     field.classList.add('is-invalid')
     const why = fault?.text ?? `“${field.value}” không phải ngày hợp lệ — gõ kiểu 05/10/2026 hoặc 5/10`
     refusals.set(path, why)
-    return toast(why, 'loi')
+    return showToast(why, 'error')
   }
   const isMeant = !fault || (await askOnce([fault.text], pack))
   if (page.goi !== pack) return
@@ -245,5 +244,5 @@ export function setDay(path: string, day: string) {
   redraw()
   if (!moves.length) return
   const list = moves.map(({ ten, moi }) => `${ten} → ${dayFirst(moi)}`).join('; ')
-  toast(`Đã tự dời ngày văn bản phía sau cho hợp lệ: ${list}. Sửa lại được nếu ngày ký thật khác.`)
+  showToast(`Đã tự dời ngày văn bản phía sau cho hợp lệ: ${list}. Sửa lại được nếu ngày ký thật khác.`, 'info')
 }

@@ -6,6 +6,7 @@ import { inParts } from '#components/tables/behind'
 import { ask } from '#components/dialog'
 import { farRows, isFar } from './far-rows'
 import { drawNow, empty, redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { me } from '#utils/me'
 import '#hosomuasam/contractors/paste-goods'
 import { dinhDangSo, asNumber } from '#hosomuasam/core/numbers'
@@ -14,7 +15,6 @@ import { emptyLine } from '#hosomuasam/core/package'
 import { tinhDuToan, tinhHopDong } from '#hosomuasam/core/prices'
 import { luaChonNhaThau, type RankedQuotation, ycKyThuat } from '#hosomuasam/core/requirements'
 import { hasHandler, on } from '#hosomuasam/events'
-import { toast } from '#hosomuasam/messages'
 import { isLocked, henLuu, page } from '#hosomuasam/page'
 import { aiButton } from '#hosomuasam/wording/ai-button'
 import type { GoodsLine, ProcurementPackage } from '#records/procurement'
@@ -241,6 +241,6 @@ on('drop', 'body', (_, event) => {
   const files = [...(event as DragEvent).dataTransfer!.files].filter(
     ({ type, name }) => type === 'application/pdf' || type.startsWith('image/') || /\.pdf$/i.test(name),
   )
-  if (!files.length) return toast('Chỉ nhận file PDF hoặc ảnh (JPG, PNG…)', 'loi')
+  if (!files.length) return showToast('Chỉ nhận file PDF hoặc ảnh (JPG, PNG…)', 'error')
   return parts.moDocBaoGia!(target.closest<HTMLElement>('[data-bao-gia]')?.dataset.baoGia ?? 'gop', files)
 })

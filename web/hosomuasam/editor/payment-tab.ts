@@ -1,6 +1,7 @@
 // "Thanh toán": the invoice, the papers of the short path, the lines of the payment request, and whether it is paid.
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { dongGiayThanhToan, type PaymentPart } from '#hosomuasam/core/payment-request'
 import { countInstalments } from '#hosomuasam/core/document-sets'
 import { checkInvoices } from '#hosomuasam/core/independence'
@@ -8,7 +9,6 @@ import { dinhDangSo } from '#hosomuasam/core/numbers'
 import { hasContractPrices } from '#hosomuasam/core/prices'
 import { earlierPayments } from '#hosomuasam/core/signed-status'
 import { hasHandler, on } from '#hosomuasam/events'
-import { toast } from '#hosomuasam/messages'
 import { henLuu, luuGoi, packageDraft, page } from '#hosomuasam/page'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
@@ -124,5 +124,5 @@ on<HTMLInputElement>('change', '[data-k="thanh_toan.xong"]', async ({ checked })
   henLuu()
   redraw()
   await luuGoi() // which takes back that something was not saved
-  toast(`Dấu “Đã thanh toán xong” giữ nguyên: ${why}`, 'loi')
+  showToast(`Dấu “Đã thanh toán xong” giữ nguyên: ${why}`, 'error')
 })

@@ -1,9 +1,10 @@
 // A package that the assistant wrote down comes in the page's address; it is made once the person agrees.
 import { html } from 'lit-html'
+import { showToast } from '#components/toast'
 import { reasonOf } from '#utils/reason'
 import { readAssistantDraft } from '#hosomuasam/core/assistant-draft'
 import { dinhDangSo } from '#hosomuasam/core/numbers'
-import { showDialog, toast } from '#hosomuasam/messages'
+import { showDialog } from '#hosomuasam/messages'
 import { page } from '#hosomuasam/page'
 import { fromLinkText } from '#utils/page/link-data'
 import { taoGoi } from './new-package'
@@ -22,12 +23,14 @@ export function nhanNhapTroLy() {
     console.warn(error)
   }
   link = null
-  if (draft === null) return toast('Liên kết gói nháp không đọc được.', 'loi')
+  if (draft === null) return showToast('Liên kết gói nháp không đọc được.', 'error')
   const noiDung = readAssistantDraft(draft)
   const { ten_goi, items = [] } = noiDung
-  if (!ten_goi) return toast('Gói nháp chưa có tên gói.', 'loi')
+  if (!ten_goi) return showToast('Gói nháp chưa có tên gói.', 'error')
   const make = () =>
-    taoGoi({ noiDung, hoiPhong: true }).catch((error: unknown) => toast(`Chưa tạo được: ${reasonOf(error)}`, 'loi'))
+    taoGoi({ noiDung, hoiPhong: true }).catch((error: unknown) =>
+      showToast(`Chưa tạo được: ${reasonOf(error)}`, 'error'),
+    )
   showDialog(
     'Tạo gói nháp từ Trợ lý AI?',
     html`<p><b>Gói ${ten_goi}</b>${items.length ? ` · ${items.length} mặt hàng` : ''}</p>

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { personPicker } from '#components/fields/person-picker'
-import { toast } from '#hosomuasam/messages'
+import { showToast } from '#components/toast'
 import { henLuu, luuGoi, page, seesAllPackages } from '#hosomuasam/page'
 import { canAct, type Personnel, PERSONNEL, roleOf } from '#records/personnel'
 import type { DepartmentAccess } from '#records/rights'
@@ -41,7 +41,7 @@ export async function giaoGoi() {
   try {
     people = await colleagues(tao_boi)
   } catch (error) {
-    return toast(`Chưa tải được danh sách nhân sự: ${reasonOf(error)}`, 'loi')
+    return showToast(`Chưa tải được danh sách nhân sự: ${reasonOf(error)}`, 'error')
   }
   let chosen = ''
   openDialog({
@@ -63,7 +63,7 @@ export async function giaoGoi() {
           Object.assign(pack, { tao_boi, tao_boi_ten })
           return false
         }
-        toast(`Đã giao gói cho ${ten}`)
+        showToast(`Đã giao gói cho ${ten}`, 'info')
         if (seesAllPackages()) return
         page.dsGoi = page.dsGoi.filter((one) => one.id !== id)
         closePackage()

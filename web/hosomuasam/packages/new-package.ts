@@ -5,11 +5,12 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
+import { showToast } from '#components/toast'
 import { cvCua, type DepartmentEntry, nguoiCuaPhong, tenCd } from '#hosomuasam/core/people'
 import { banSao, goiMoi } from '#hosomuasam/core/package'
 import { duLieuTapDuot, practiceDeadline } from '#hosomuasam/core/practice'
 import { hasHandler, on } from '#hosomuasam/events'
-import { showDialog, toast } from '#hosomuasam/messages'
+import { showDialog } from '#hosomuasam/messages'
 import { page } from '#hosomuasam/page'
 import { phongCuaToi, taiNhanSu } from '#hosomuasam/people/personnel'
 import { C_GOI, type ProcurementPackage, type MainDepartment, type Signers } from '#records/procurement'
@@ -191,7 +192,8 @@ async function make({ nguon, noiDung, han, hoiPhong }: NewPackage) {
   page.tab = 'chung'
   await moGoi(ref.id)
   void beginWithName()
-  if (notes.length) toast(`Theo kinh nghiệm các hồ sơ đã ký trước: ${notes.join(', ')} — sửa được nếu gói này khác.`)
+  if (notes.length)
+    showToast(`Theo kinh nghiệm các hồ sơ đã ký trước: ${notes.join(', ')} — sửa được nếu gói này khác.`, 'info')
 }
 
 /** Its fields come some frames after the package's head. What is typed meanwhile would press the button of before. */
@@ -204,7 +206,7 @@ async function beginWithName() {
 const start = (wanted: () => NewPackage) => () =>
   taoGoi(wanted()).catch((error: unknown) => {
     console.error(error)
-    toast(`Chưa tạo được: ${reasonOf(error)}`, 'loi')
+    showToast(`Chưa tạo được: ${reasonOf(error)}`, 'error')
     redraw()
   })
 

@@ -4,10 +4,10 @@ import { whenPageReturns } from '#utils/lists/coming-back'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { takeBackMessages } from '#components/toast'
+import { showToast, takeBackMessages } from '#components/toast'
 import { chiMucCuaGoi, withAllFields, goiMoi } from '#hosomuasam/core/package'
 import { on } from '#hosomuasam/events'
-import { showDialog, toast } from '#hosomuasam/messages'
+import { showDialog } from '#hosomuasam/messages'
 import { henLuu, luuGoi, packageDraft, page } from '#hosomuasam/page'
 import { C_GOI, type ProcurementPackage } from '#records/procurement'
 import { thisMoment, today } from '#utils/dates'
@@ -46,9 +46,9 @@ packageDraft.events = {
   failed(error, id, rest) {
     const conflict = error instanceof NewerVersion
     if (id !== packageDraft.id)
-      toast(`Không lưu được gói trước: ${conflict ? 'vừa bị sửa ở nơi khác' : reasonOf(error)}`, 'loi')
+      showToast(`Không lưu được gói trước: ${conflict ? 'vừa bị sửa ở nơi khác' : reasonOf(error)}`, 'error')
     else if (conflict) tellConflict(id, error.stored as Partial<ProcurementPackage> | undefined)
-    else toast(`${notSaved[rest ? 1 : 0]}: ${reasonOf(error)}`, 'loi')
+    else showToast(`${notSaved[rest ? 1 : 0]}: ${reasonOf(error)}`, 'error')
   },
 }
 
@@ -98,7 +98,7 @@ export async function moGoi(id: string, anew = false) {
     stored = found.data() as ProcurementPackage | undefined
   } catch (error) {
     console.error(error)
-    return toast(`Không mở được gói: ${reasonOf(error)}`, 'loi')
+    return showToast(`Không mở được gói: ${reasonOf(error)}`, 'error')
   }
   if (request !== asked) return // another one was chosen meanwhile
   if (!stored || stored.da_xoa) return khongCon(id, anew)
@@ -112,7 +112,7 @@ export async function moGoi(id: string, anew = false) {
 
 /** Deleted elsewhere: what is typed into it would be seen by nobody. `anew`: it was given up for the stored one. */
 function khongCon(id: string, anew: boolean) {
-  toast('Không tìm thấy gói', 'loi')
+  showToast('Không tìm thấy gói', 'error')
   page.dsGoi = page.dsGoi.filter((one) => one.id !== id)
   if (anew && packageDraft.id === id) closePackage()
   redraw()
@@ -148,7 +148,7 @@ export function closePackage() {
 export function xoaGoi() {
   const pack = page.goi
   if (!pack) return
-  if (pack.thanh_toan?.xong && !pack.tap) return toast('Gói đã thanh toán xong: phải giữ lại hồ sơ.', 'loi')
+  if (pack.thanh_toan?.xong && !pack.tap) return showToast('Gói đã thanh toán xong: phải giữ lại hồ sơ.', 'error')
   showDialog(
     'Xoá gói thầu?',
     `Gói ${pack.ten_goi || '(chưa đặt tên)'} sẽ bị ẩn khỏi danh sách. Dữ liệu vẫn giữ trong hệ thống (khôi phục được khi cần).`,
@@ -164,7 +164,7 @@ async function hide(pack: ProcurementPackage) {
     return
   }
   if (page.goi === pack) closePackage()
-  await loadLatestChanges().catch((error: unknown) => toast(`Lỗi tải dữ liệu: ${reasonOf(error)}`, 'loi'))
+  await loadLatestChanges().catch((error: unknown) => showToast(`Lỗi tải dữ liệu: ${reasonOf(error)}`, 'error'))
   redraw()
 }
 

@@ -1,8 +1,8 @@
 // "Sửa PDF": a window over the page for the small fixes that a file needs before it is filed. Nothing leaves the device.
 import { onBack } from '#components/page/back-button'
 import { ask } from '#components/dialog'
+import { showToast } from '#components/toast'
 import { reasonOf } from '#utils/reason'
-import { toast } from '#hosomuasam/messages'
 import { chooseFiles } from '#utils/offline/attachments'
 import { askBeforeLeaving } from '#utils/page/leaving'
 import { clearPaper, xoayChuThich } from './core/annotations'
@@ -115,14 +115,14 @@ async function luu(pages: readonly EditedPage[] = editor.trang, name = `${editor
     if (whole && saved && editor.trang === pages && editor.lich.at(-1) === state) editor.chuaLuu = false
   } catch (error) {
     console.error(error)
-    toast(`Không lưu được PDF: ${reasonOf(error)}`, 'loi')
+    showToast(`Không lưu được PDF: ${reasonOf(error)}`, 'error')
   }
   drawEditor()
 }
 
 /** On the page in view, in the middle of what is seen of it. */
 export async function chenAnh(file: Blob) {
-  if (!editor.trang.length) return toast('Mở file PDF trước đã', 'vang')
+  if (!editor.trang.length) return showToast('Mở file PDF trước đã', 'warning')
   const clear = await ask({
     title: 'Bỏ nền trắng của ảnh?',
     text: '(nên chọn OK với ảnh chụp chữ ký / con dấu trên giấy trắng)',
@@ -151,7 +151,7 @@ export async function chenAnh(file: Blob) {
   editor.cong = 'chon'
   editor.chonCt = { k, i: page.chu.length - 1 }
   drawEditor()
-  toast('Kéo ảnh tới chỗ cần đặt, kéo ô xanh ở góc để đổi cỡ')
+  showToast('Kéo ảnh tới chỗ cần đặt, kéo ô xanh ở góc để đổi cỡ', 'info')
 }
 
 function xoay(clockwise: boolean) {
@@ -189,7 +189,7 @@ const commands = {
   },
   luu: () => luu(),
   async anh() {
-    if (!editor.trang.length) return toast('Mở file PDF trước đã', 'vang')
+    if (!editor.trang.length) return showToast('Mở file PDF trước đã', 'warning')
     const [file] = await chooseFiles('image/*')
     if (file) await chenAnh(file)
   },
@@ -219,17 +219,17 @@ const commands = {
     const pages = affectedPages()
     if (!pages.length) return
     if (pages.length === editor.trang.length)
-      return toast('Không xoá hết mọi trang — dùng ✕ đóng nếu muốn bỏ file', 'vang')
+      return showToast('Không xoá hết mọi trang — dùng ✕ đóng nếu muốn bỏ file', 'warning')
     keepForUndo()
     editor.trang = editor.trang.filter((page) => !pages.includes(page))
     editor.xem = Math.min(editor.xem, editor.trang.length - 1)
     editor.chonCt = null
     drawEditor()
-    toast(`Đã xoá ${pages.length} trang (↶ để hoàn tác)`)
+    showToast(`Đã xoá ${pages.length} trang (↶ để hoàn tác)`, 'info')
   },
   async tach() {
     const pages = editor.trang.filter(({ chon }) => chon)
-    if (!pages.length) return toast('Tích ô ở các trang cần tách (cột trái) trước', 'vang')
+    if (!pages.length) return showToast('Tích ô ở các trang cần tách (cột trái) trước', 'warning')
     await luu(pages, `${editor.tenRa}-tach-${pages.length}-trang`)
   },
   nho: () => phong(-0.25),
@@ -242,7 +242,7 @@ export async function runCommand(key: string) {
     await commands[key as keyof typeof commands]?.()
   } catch (error) {
     console.error(error)
-    toast(reasonOf(error), 'loi')
+    showToast(reasonOf(error), 'error')
   }
 }
 

@@ -1,6 +1,6 @@
 // The new PDF: its pages copied from their documents, with what was placed on them.
 import type { PDFDocument, PDFFont, PDFImage, PDFPage } from '@cantoo/pdf-lib'
-import { toast } from '#hosomuasam/messages'
+import { showToast } from '#components/toast'
 import { embedSerif, savePdf } from '#utils/papers/pdf-changing'
 import { saveFile } from '#utils/papers/save-file'
 import { fileName } from '#utils/text'
@@ -106,13 +106,13 @@ export async function taiVe(bytes: Uint8Array<ArrayBuffer>, name: string): Promi
       const writable = await file.createWritable()
       await writable.write(bytes)
       await writable.close()
-      toast(`Đã lưu ${file.name}`)
+      showToast(`Đã lưu ${file.name}`, 'info')
       return true
     } catch (error) {
       if ((error as Error).name === 'AbortError') return false
       console.warn('[pdf]', error) // some browsers have the dialog, but not here
     }
   saveFile(name, bytes, 'application/pdf')
-  toast(`Đã tải về ${name}`)
+  showToast(`Đã tải về ${name}`, 'info')
   return true
 }

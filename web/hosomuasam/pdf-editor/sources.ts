@@ -1,5 +1,5 @@
 // Files that are opened become pages; so do photos and blank sheets.
-import { toast } from '#hosomuasam/messages'
+import { showToast } from '#components/toast'
 import { editPdf, savePdf } from '#utils/papers/pdf-changing'
 import { openPdf } from '#utils/papers/pdf-reading'
 import { keepForUndo, idMoi, editor } from './state'
@@ -79,7 +79,7 @@ async function bytesOf(file: File) {
     if (!/encrypt/i.test(String(error))) throw error
     // Copied, its pages would be empty: they go on as pictures.
     const readable = await savePdf(await editPdf(bytes))
-    toast(`"${file.name}" có khoá bảo vệ — vẫn mở, nhưng file lưu ra có thể không đúng`, 'vang')
+    showToast(`"${file.name}" có khoá bảo vệ — vẫn mở, nhưng file lưu ra có thể không đúng`, 'warning')
     return readable
   }
 }
@@ -90,7 +90,7 @@ export async function themFile(files: readonly File[]) {
   let first = true
   for (const file of files) {
     if (!isPdf(file) && !file.type.startsWith('image/')) {
-      toast(`Bỏ qua "${file.name}" — chỉ nhận PDF hoặc ảnh`, 'loi')
+      showToast(`Bỏ qua "${file.name}" — chỉ nhận PDF hoặc ảnh`, 'error')
       continue
     }
     try {
@@ -104,7 +104,7 @@ export async function themFile(files: readonly File[]) {
     } catch (error) {
       console.error(error)
       const why = /password/i.test(String(error)) ? 'file đặt mật khẩu mở' : (error as Error).message
-      toast(`Không mở được "${file.name}": ${why}`, 'loi')
+      showToast(`Không mở được "${file.name}": ${why}`, 'error')
     }
   }
 }

@@ -6,9 +6,10 @@ import { drawLater } from '#components/tables/behind'
 import { withProgress } from '#components/page/progress'
 import { type SaveForm, saveForm } from '#components/forms/save-form'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { dayFirst, docNgay } from '#hosomuasam/core/dates'
 import { loadTemplateSettings, templateSettings } from '#hosomuasam/documents/template-settings'
-import { showDialog, toast } from '#hosomuasam/messages'
+import { showDialog } from '#hosomuasam/messages'
 import { loadSettings } from '#hosomuasam/packages/lists'
 import { tpMacDinhPhong } from '#hosomuasam/packages/new-package'
 import { page } from '#hosomuasam/page'
@@ -127,11 +128,11 @@ async function save(element: HTMLElement, before: Partial<ProcurementSettings>) 
     await withProgress('Đang lưu…', () => saveForm(form)) // the dialog closes then, with all that is typed meanwhile
   } catch (error) {
     console.error(error)
-    toast(`Không lưu được: ${reasonOf(error)}`, 'loi')
+    showToast(`Không lưu được: ${reasonOf(error)}`, 'error')
     return false
   }
   const left = unread(element)
-  if (left.length) toast(`Chưa lưu ngày ${left.join(', ')} — gõ đủ ngày, tháng, năm, như 05/10/2026`, 'loi')
+  if (left.length) showToast(`Chưa lưu ngày ${left.join(', ')} — gõ đủ ngày, tháng, năm, như 05/10/2026`, 'error')
   page.cauHinh = { ...page.cauHinh, ...mine }
   await loadSettings().catch(console.warn) // with what colleagues have changed since
   redraw()

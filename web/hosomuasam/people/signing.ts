@@ -7,6 +7,7 @@ import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/page/progress'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/fields/unless-typed'
+import { showToast } from '#components/toast'
 import { CHO_KY } from '#hosomuasam/constants'
 import { banSao } from '#hosomuasam/core/package'
 import { nguoiCuaPhong, signersId, tenCd } from '#hosomuasam/core/people'
@@ -26,7 +27,6 @@ import {
   timPhong,
 } from '#hosomuasam/core/signers'
 import { on } from '#hosomuasam/events'
-import { toast } from '#hosomuasam/messages'
 import { loadSettings } from '#hosomuasam/packages/lists'
 import { tpMacDinhPhong } from '#hosomuasam/packages/new-package'
 import { henLuu, page } from '#hosomuasam/page'
@@ -215,7 +215,7 @@ function edited(slot: SignSlot, key: SlotKey, what: string, field: Field, settin
     return null
   }
   if (!nguoiCuaPhong(page.nhanSu, department).length)
-    toast(`Phòng ${department.ma} chưa có trưởng phòng / phụ trách trong app Nhân sự — gõ tên người ký`, 'vang')
+    showToast(`Phòng ${department.ma} chưa có trưởng phòng / phụ trách trong app Nhân sự — gõ tên người ký`, 'warning')
   const email = page.cauHinh.phong.find(({ ma }) => ma === department.ma)?.email ?? ''
   return { ...withDepartment(slot, department, page), email: key === 'pb' ? email : '' }
 }
@@ -224,9 +224,9 @@ function edited(slot: SignSlot, key: SlotKey, what: string, field: Field, settin
 function sauDoiPhongChinh(old: SignSlot, now: SignSlot) {
   if (!page.goi) return
   if (now.ma !== old.ma && page.tpPhong[now.ma])
-    toast(
+    showToast(
       `Phòng ${now.ma} có thành phần ký mặc định riêng — bấm “↻ Lấy lại … của phòng ${now.ma}” nếu muốn dùng`,
-      'vang',
+      'warning',
     )
   followMainDepartment(page.goi, old, now)
 }
@@ -236,11 +236,11 @@ async function takeDefaults(button: HTMLElement) {
   const settings = inSettings(button)
   const source = settings ? working.composition : page.goi
   const department = source && timPhong(page.phongBan, docCho(source, 'pb'))
-  if (!source || !department) return toast('Chưa có danh sách phòng — tải lại trang rồi thử lại', 'loi')
+  if (!source || !department) return showToast('Chưa có danh sách phòng — tải lại trang rồi thử lại', 'error')
   try {
     await loadSettings()
   } catch (error) {
-    return toast(`Không đọc được thành phần ký mặc định: ${reasonOf(error)}`, 'loi')
+    return showToast(`Không đọc được thành phần ký mặc định: ${reasonOf(error)}`, 'error')
   }
   if (source !== (settings ? working.composition : page.goi)) return // another one was opened meanwhile
   const old = docCho(source, 'pb')
@@ -250,7 +250,7 @@ async function takeDefaults(button: HTMLElement) {
     henLuu()
   }
   redraw()
-  toast(`Đã lấy thành phần ký mặc định của phòng ${department.ma}`)
+  showToast(`Đã lấy thành phần ký mặc định của phòng ${department.ma}`, 'info')
 }
 
 async function keepDefaults(button: HTMLElement) {
@@ -271,12 +271,12 @@ async function keepDefaults(button: HTMLElement) {
     await withProgress('Đang lưu…', () => runTransaction(db, store)) // what is stored takes the place of what is typed
   } catch (error) {
     console.error(error)
-    return toast(`Không lưu được: ${reasonOf(error)}`, 'loi')
+    return showToast(`Không lưu được: ${reasonOf(error)}`, 'error')
   }
   page.tpPhong[pb.ma] = saved
   if (source === working.composition) Object.assign(source, banSao(saved)) // with what a colleague has changed since
   redraw()
-  toast(`Đã lưu thành phần ký mặc định của phòng ${pb.ma}`)
+  showToast(`Đã lưu thành phần ký mặc định của phòng ${pb.ma}`, 'info')
 }
 
 on<Field>('input', 'input[data-tp-f]', suaTP)

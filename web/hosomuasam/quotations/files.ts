@@ -4,13 +4,14 @@ import { download } from '#utils/server/download'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { NHAN_COT_TEP } from '#hosomuasam/constants'
 import { dayFirst } from '#hosomuasam/core/dates'
 import { MB } from '#hosomuasam/core/quotation-reading'
 import { type ExtraFile, furtherFiles } from '#hosomuasam/documents/download'
 import { parts } from '#hosomuasam/editor/parts'
 import { on } from '#hosomuasam/events'
-import { showDialog, toast } from '#hosomuasam/messages'
+import { showDialog } from '#hosomuasam/messages'
 import { henLuu, luuGoi, page } from '#hosomuasam/page'
 import type { ProcurementPackage, QuotationFile, StoredFile } from '#records/procurement'
 import { today } from '#utils/dates'
@@ -33,9 +34,9 @@ export async function dinhKemTep(files: File[], column: string[] | ((file: File,
     .map((file, at) => ({ file, cot: typeof column === 'function' ? column(file, at) : column }))
     .filter(({ file }) => isPdfOrPicture(file) && file.size <= LARGEST)
   const refused = files.length - kept.length
-  if (refused) toast(`${refused} file bị bỏ: chỉ nhận PDF / ảnh, tối đa 20 MB mỗi file`, 'loi')
+  if (refused) showToast(`${refused} file bị bỏ: chỉ nhận PDF / ảnh, tối đa 20 MB mỗi file`, 'error')
   if (!kept.length) return
-  toast(`Đang lưu ${kept.length} file báo giá vào gói…`)
+  showToast(`Đang lưu ${kept.length} file báo giá vào gói…`, 'info')
   const { uploadFile } = await import('#utils/offline/attachments')
   const stored: QuotationFile[] = []
   for (const { file, cot: columns } of kept) {
@@ -46,16 +47,16 @@ export async function dinhKemTep(files: File[], column: string[] | ((file: File,
       stored.push({ ten: file.name, path, co: file.size, kieu, cot: columns, luc: today(), boi: me.name })
     } catch (error) {
       console.error(error)
-      toast(`Không lưu được file ${file.name}: ${reasonOf(error)}`, 'loi')
+      showToast(`Không lưu được file ${file.name}: ${reasonOf(error)}`, 'error')
     }
   }
   if (!stored.length) return
   if (!page.goi || page.goiId !== id)
-    return toast('Bạn đã chuyển sang gói khác trước khi lưu xong — mở lại gói trước và đính kèm lại file', 'loi')
+    return showToast('Bạn đã chuyển sang gói khác trước khi lưu xong — mở lại gói trước và đính kèm lại file', 'error')
   page.goi.tep_bg = [...(page.goi.tep_bg ?? []), ...stored]
   henLuu()
   redraw()
-  toast(`Đã lưu ${stored.length} file vào gói (${labels([...new Set(stored.flatMap((one) => one.cot))])})`)
+  showToast(`Đã lưu ${stored.length} file vào gói (${labels([...new Set(stored.flatMap((one) => one.cot))])})`, 'info')
 }
 
 export function dsTep(column: string) {
@@ -102,10 +103,10 @@ export async function openStoredFile(file: Pick<StoredFile, 'path'>) {
   try {
     const address = await addressOf(file)
     if (tab) tab.location.replace(new URL(address, location.href))
-    else toast('Trình duyệt chặn cửa sổ mới — cho phép rồi bấm lại', 'loi')
+    else showToast('Trình duyệt chặn cửa sổ mới — cho phép rồi bấm lại', 'error')
   } catch (error) {
     tab?.close()
-    toast(`Không mở được file: ${reasonOf(error)}`, 'loi')
+    showToast(`Không mở được file: ${reasonOf(error)}`, 'error')
   }
 }
 
@@ -130,7 +131,7 @@ export function xoaTep(i: number, column?: string) {
     file.cot = others
     henLuu()
     redraw()
-    return toast(`Đã gỡ ${file.ten} khỏi ${nhan(column)} — file còn ở ${labels(others)}`)
+    return showToast(`Đã gỡ ${file.ten} khỏi ${nhan(column)} — file còn ở ${labels(others)}`, 'info')
   }
   showDialog('Gỡ file báo giá', `Gỡ ${file.ten} khỏi gói? File bị xoá hẳn khỏi kho lưu trữ.`, [
     { nhan: 'Gỡ file', loai: 'do', xuLy: () => void remove(file) },
@@ -154,10 +155,10 @@ async function remove({ path, ten }: QuotationFile) {
   if (!(await luuGoi())) return change(gone) // the save has said why
   try {
     await deleteStoredFile({ path })
-    toast(`Đã gỡ ${ten} khỏi gói`)
+    showToast(`Đã gỡ ${ten} khỏi gói`, 'info')
   } catch (error) {
     change(gone)
-    toast(`Không xoá được file: ${reasonOf(error)}`, 'loi')
+    showToast(`Không xoá được file: ${reasonOf(error)}`, 'error')
   }
 }
 
@@ -174,7 +175,7 @@ export async function taiTepBaoGia({ tep_bg = [] }: Pick<ProcurementPackage, 'te
       console.error(error)
       failed.push(file.ten)
     }
-  if (failed.length) toast(`Không tải được ${failed.length} file báo giá vào zip: ${failed.join(', ')}`, 'vang')
+  if (failed.length) showToast(`Không tải được ${failed.length} file báo giá vào zip: ${failed.join(', ')}`, 'warning')
   return found
 }
 

@@ -8,6 +8,7 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { uploadZone } from '#components/fields/upload-zone'
+import { showToast } from '#components/toast'
 import { COT_BG } from '#hosomuasam/constants'
 import { LOI_DAN_AI } from '#hosomuasam/core/ai-instructions'
 import { asNumber } from '#hosomuasam/core/numbers'
@@ -19,7 +20,6 @@ import {
   filesOfQuotation,
   MOST_PER_REQUEST,
 } from '#hosomuasam/core/quotation-reading'
-import { toast } from '#hosomuasam/messages'
 import { isLocked, page } from '#hosomuasam/page'
 import { askAi, fileForAi, jsonOf } from '#utils/server/ai-gateway'
 import { showSize } from '#utils/offline/attachments'
@@ -156,7 +156,7 @@ function outcome(reader: Reader) {
 const columnsOf = (column: string) => (column === 'gop' ? ['0', '1', '2'] : [column])
 
 function keepOnly({ dialog, files, cot }: Reader) {
-  if (!files.length) return toast('Chưa chọn file', 'loi')
+  if (!files.length) return showToast('Chưa chọn file', 'error')
   dialog.close()
   return dinhKemTep(files, columnsOf(cot))
 }
@@ -178,9 +178,9 @@ function confirmInvoices(files: File[]) {
 export async function docBaoGiaAI(reader: Reader) {
   const { files, stop } = reader
   if (reader.state === 'reading') return
-  if (!files.length) return toast('Chưa chọn file báo giá', 'loi')
+  if (!files.length) return showToast('Chưa chọn file báo giá', 'error')
   const large = files.find(({ size }) => size > MOST_PER_REQUEST)
-  if (large) return toast(`File ${large.name} quá 18 MB — chụp/quét nhẹ hơn hoặc tách trang`, 'loi')
+  if (large) return showToast(`File ${large.name} quá 18 MB — chụp/quét nhẹ hơn hoặc tách trang`, 'error')
   if (!(await confirmInvoices(files))) return
   const batches = batchFiles(files)
   Object.assign(reader, { state: 'reading', batches: batches.length, choices: [] })

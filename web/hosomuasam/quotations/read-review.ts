@@ -4,6 +4,7 @@ import { choices as options } from '#components/choices'
 import type { Dialog } from '#components/dialog'
 import { unlessTyped } from '#components/fields/unless-typed'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { COT_BG } from '#hosomuasam/constants'
 import { dayFirst } from '#hosomuasam/core/dates'
 import { shareNoGoods } from '#hosomuasam/core/independence'
@@ -23,7 +24,6 @@ import {
   type RowTarget,
 } from '#hosomuasam/core/quotation-reading'
 import { kiemBaoGia } from '#hosomuasam/core/quotations'
-import { toast } from '#hosomuasam/messages'
 import { henLuu, page } from '#hosomuasam/page'
 import { readShown } from '#utils/numbers'
 import { dinhKemTep } from './files'
@@ -204,43 +204,45 @@ export function accept(reader: Reader) {
   const pack = page.goi
   if (!pack || page.goiId !== goiId) {
     dialog.close()
-    return toast('Đã chuyển sang gói khác — bỏ kết quả AI vừa đọc', 'loi')
+    return showToast('Đã chuyển sang gói khác — bỏ kết quả AI vừa đọc', 'error')
   }
   if (reader.targets.some((target) => 'item' in target && !pack.items.includes(target.item))) {
     offer(reader)
     redraw()
-    return toast('Gói vừa được tải lại bản mới — xem lại các dòng rồi bấm Áp dụng', 'vang')
+    return showToast('Gói vừa được tải lại bản mới — xem lại các dòng rồi bấm Áp dụng', 'warning')
   }
   const unread = choices.flatMap(({ cot, dich, vat }, at) =>
     vat.flatMap((rate, line) =>
       cot === KHONG || dich[line] === SKIP_ROW || isRate(rate) ? [] : `“${rate}” (báo giá ${at + 1}, dòng ${line + 1})`,
     ),
   )
-  if (unread.length) return toast(`Thuế suất VAT phải từ 0 đến 100%: ${unread.join('; ')}`, 'loi')
+  if (unread.length) return showToast(`Thuế suất VAT phải từ 0 đến 100%: ${unread.join('; ')}`, 'error')
   const done = applyQuotations(pack, reader.targets, choices)
-  for (const number of done.trungCot) toast(`Hai báo giá cùng điền vào một cột — báo giá ${number} bị bỏ qua`, 'vang')
+  for (const number of done.trungCot)
+    showToast(`Hai báo giá cùng điền vào một cột — báo giá ${number} bị bỏ qua`, 'warning')
   henLuu()
   dialog.close()
   redraw()
   if (files.length && done.cot.length) void dinhKemTep(files, (_, at) => done.cotCuaTep.get(at) ?? done.cot)
   if (done.tepCu.length)
-    toast(`Cột vừa điền còn file của đơn vị trước: ${done.tepCu.join(', ')} — bấm ✕ cạnh tên file để gỡ.`, 'vang')
-  if (done.nguoiKhac)
-    toast(
-      `Đơn giá là của ${done.nguoiKhac}, còn nhà thầu của gói đang là ${page.goi!.ncc.ten} — chọn lại nhà thầu.`,
-      'loi',
-      {
-        nhan: 'Chọn nhà thầu',
-        tab: 'hd',
-      },
+    showToast(
+      `Cột vừa điền còn file của đơn vị trước: ${done.tepCu.join(', ')} — bấm ✕ cạnh tên file để gỡ.`,
+      'warning',
     )
-  toast(
+  if (done.nguoiKhac)
+    showToast(
+      `Đơn giá là của ${done.nguoiKhac}, còn nhà thầu của gói đang là ${page.goi!.ncc.ten} — chọn lại nhà thầu.`,
+      'error',
+      10_000,
+      { label: 'Chọn nhà thầu', tab: 'hd' },
+    )
+  showToast(
     `Đã điền ${done.o} ô giá${done.them ? `, thêm ${done.them} dòng hàng` : ''}.` +
       (done.khacVat ? ` ${done.khacVat} ô VAT khác thuế suất đã có — giữ thuế suất cũ, kiểm lại.` : '') +
       (done.thieuVat
         ? ` ${done.thieuVat} dòng giá GỒM VAT chưa có thuế suất — CHƯA điền, nhập VAT rồi Áp dụng lại.`
         : '') +
       (done.ngoaiTe.length ? ` Báo giá ${done.ngoaiTe.join(', ')} ghi bằng ngoại tệ — CHƯA điền giá.` : ''),
-    done.khacVat || done.thieuVat || done.ngoaiTe.length ? 'vang' : '',
+    done.khacVat || done.thieuVat || done.ngoaiTe.length ? 'warning' : 'info',
   )
 }

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { type Dialog, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { type Difference, doiChieuDaKy } from '#hosomuasam/core/collation'
 import { apCauChu, apMucDaKy, ghiApDung, undoApplied, oAoCuaGoi } from '#hosomuasam/core/corrections'
 import { dayFirst } from '#hosomuasam/core/dates'
@@ -19,7 +20,6 @@ import {
   trangThaiBanKy,
 } from '#hosomuasam/core/signed-status'
 import { oChuCuaGoi, xepSuaDoi } from '#hosomuasam/core/wording'
-import { toast } from '#hosomuasam/messages'
 import { henLuu, page } from '#hosomuasam/page'
 import type { ProcurementPackage, SignedCopy, SignedReading, WordingPair } from '#records/procurement'
 import { me } from '#utils/me'
@@ -282,7 +282,7 @@ export function apDungDaKy(template: string, ticked: Difference[]) {
   const pack = page.goi
   const copy = pack && signedCopyOf(pack, template)
   if (!copy || !me.writes) return
-  if (!ticked.length) return toast('Chưa tích mục nào', 'loi')
+  if (!ticked.length) return showToast('Chưa tích mục nào', 'error')
   const agreed = othersRead(pack, template).filter((one) => !hasDifferences(pack, one.vb, one.copy))
   const done = apMucDaKy(pack, ticked)
   ghiApDung(copy, done)
@@ -296,21 +296,25 @@ export function apDungDaKy(template: string, ticked: Difference[]) {
       pack.da_tai[paper.khuon]!.h !== dauVanBan(pack, paper, set),
   )
   redraw()
-  toast(
+  showToast(
     `Đã sửa ${ticked.length} mục theo bản ký.` +
       (stale.length
         ? ` Văn bản cần tải lại: ${stale.map(({ ma }) => ma).join(', ')}.`
         : ' Văn bản tiếp theo tải ra sẽ theo bản ký.'),
+    'info',
   )
   const against = agreed.filter((one) => hasDifferences(pack, one.vb, one.copy)).map(({ vb }) => `${vb.ma} ${vb.ten}`)
   if (against.length)
-    toast(`⚠ Bản ký ${against.join('; ')} nay KHÁC dữ liệu gói — hai bản đã ký ghi khác nhau, xem 🔍 từng bản.`, 'loi')
+    showToast(
+      `⚠ Bản ký ${against.join('; ')} nay KHÁC dữ liệu gói — hai bản đã ký ghi khác nhau, xem 🔍 từng bản.`,
+      'error',
+    )
 }
 
 export async function apCauChuTay(template: string, ticked: WordingPair[]) {
   const id = page.goiId
   if (!page.goi || !me.writes) return
-  if (!ticked.length) return toast('Chưa tích mục nào', 'loi')
+  if (!ticked.length) return showToast('Chưa tích mục nào', 'error')
   const words = await printedWords(template)
   const pack = page.goiId === id ? page.goi : null
   const copy = pack && signedCopyOf(pack, template)
@@ -320,26 +324,26 @@ export async function apCauChuTay(template: string, ticked: WordingPair[]) {
     .map((change) => (change.cach === 'xem' ? { ...change, cach: 'khuon' as const } : change)) // the person has looked
     .filter(({ cach }) => cach === 'o' || cach === 'khuon')
   const changes = all.filter(({ o = [] }) => !o.some((cell) => stays(pack, cell)))
-  if (changes.length < all.length) toast(`Giữ nguyên: ${ALREADY_PAID}`, 'vang')
-  else if (!changes.length) return toast('Đoạn cũ không còn trong văn bản app xuất — sửa tay ở các thẻ', 'loi')
+  if (changes.length < all.length) showToast(`Giữ nguyên: ${ALREADY_PAID}`, 'warning')
+  else if (!changes.length) return showToast('Đoạn cũ không còn trong văn bản app xuất — sửa tay ở các thẻ', 'error')
   if (!changes.length) return
   ghiApDung(copy, apCauChu(pack, changes, template))
   const done = new Set(changes.map(keyOfPair))
   copy.ai.sua_doi_xem = (copy.ai.sua_doi_xem ?? []).filter((pair) => !done.has(keyOfPair(pair)))
   henLuu()
   redraw()
-  toast(`Đã sửa ${changes.length} chỗ câu chữ theo bản ký — văn bản xuất sau in theo bản ký`)
+  showToast(`Đã sửa ${changes.length} chỗ câu chữ theo bản ký — văn bản xuất sau in theo bản ký`, 'info')
 }
 
 function hoanTac(template: string) {
   const pack = page.goi
   const copy = pack && signedCopyOf(pack, template)
   if (!pack || !copy?.ap_dung || copy.ap_dung.hoan_tac || !me.writes) return
-  if (copy.ap_dung.ds.some((one) => stays(pack, one))) return toast(`Chưa hoàn tác được: ${ALREADY_PAID}`, 'loi')
+  if (copy.ap_dung.ds.some((one) => stays(pack, one))) return showToast(`Chưa hoàn tác được: ${ALREADY_PAID}`, 'error')
   const kept = undoApplied(pack, copy)
   henLuu()
   redraw()
   if (kept.length)
-    toast(`Đã hoàn tác; giữ nguyên mục đã sửa lại sau đó: ${kept.map(({ nhan }) => nhan).join('; ')}`, 'vang')
-  else toast('Đã trả lại dữ liệu trước khi sửa theo bản ký')
+    showToast(`Đã hoàn tác; giữ nguyên mục đã sửa lại sau đó: ${kept.map(({ nhan }) => nhan).join('; ')}`, 'warning')
+  else showToast('Đã trả lại dữ liệu trước khi sửa theo bản ký', 'info')
 }

@@ -5,11 +5,11 @@ import { type Dialog, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { EOFFICE_NAMES } from '#hosomuasam/constants'
 import { type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { boDau, doGiongTen } from '#hosomuasam/core/names'
 import { signedCopyOf } from '#hosomuasam/core/signed-status'
-import { toast } from '#hosomuasam/messages'
 import { henLuu, page } from '#hosomuasam/page'
 import type { EOfficeDocument } from '#records/procurement'
 import { thisMoment } from '#utils/dates'
@@ -32,7 +32,7 @@ async function tim(text: string): Promise<EOfficeDocument[] | null> {
   const response = await post(EOFFICE_TIM_URL, { tim: text.trim().slice(0, 120) })
   const answer = (await response.json().catch(() => ({}))) as Found
   if (response.status === 503) {
-    toast(answer.loi || 'eOffice chưa trả lời', 'vang')
+    showToast(answer.loi || 'eOffice chưa trả lời', 'warning')
     return null
   }
   if (!answer.ok) throw new Error(answer.loi || `HTTP ${response.status}`)
@@ -214,7 +214,7 @@ export function openEoffice(template: string, text = '') {
         if (await taiBanKy(template, [file], one)) dialog.close()
       } catch (error) {
         console.error(error)
-        toast(`Không lấy được file từ eOffice: ${reasonOf(error)}`, 'loi')
+        showToast(`Không lấy được file từ eOffice: ${reasonOf(error)}`, 'error')
       }
     },
   })
@@ -246,7 +246,7 @@ export function confirmApproval(template: string) {
     copy.duyet_eoffice = { ...(vb && { vb }), boi_ten: me.name, luc: thisMoment().toISOString() }
     henLuu()
     redraw()
-    toast('Đã ghi: lãnh đạo duyệt trên eOffice')
+    showToast('Đã ghi: lãnh đạo duyệt trên eOffice', 'info')
   }
   openSearch(
     'Lãnh đạo đã duyệt trên eOffice',

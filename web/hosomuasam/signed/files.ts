@@ -5,12 +5,13 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { html } from 'lit-html'
 import { button } from '#components/button'
+import { showToast } from '#components/toast'
 import { TRINH_TU } from '#hosomuasam/constants'
 import { everyDocument, type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { signedCopyOf } from '#hosomuasam/core/signed-status'
 import type { ExtraFile } from '#hosomuasam/documents/download'
 import { ghepPdf, whileButtonBusy } from '#hosomuasam/documents/merge-pdf'
-import { showDialog, toast } from '#hosomuasam/messages'
+import { showDialog } from '#hosomuasam/messages'
 import { latestPackage } from '#hosomuasam/packages/open-package'
 import { henLuu, luuGoi, page } from '#hosomuasam/page'
 import { LARGEST, isPdfOrPicture, openStoredFile, storageName, deleteStoredFile } from '#hosomuasam/quotations/files'
@@ -31,7 +32,7 @@ export async function taiBanKy(template: string, files: File[], eoffice?: EOffic
   if (!page.goi || !paper || !me.writes) return false
   const kept = files.filter((file) => isPdfOrPicture(file) && file.size <= LARGEST)
   const refused = files.length - kept.length
-  if (refused) toast(`${refused} file bị bỏ: chỉ nhận PDF / ảnh, tối đa 20 MB mỗi file`, 'loi')
+  if (refused) showToast(`${refused} file bị bỏ: chỉ nhận PDF / ảnh, tối đa 20 MB mỗi file`, 'error')
   if (!kept.length) return false
   const before = signedCopyOf(page.goi, template)
   if (before) {
@@ -39,7 +40,7 @@ export async function taiBanKy(template: string, files: File[], eoffice?: EOffic
     const text = `“${paper.ten}” đã có bản ký (${names}). Thay bằng ${kept.length} file mới?`
     if (!(await ask({ title: 'Thay bản ký', text, yes: 'Thay bản ký', no: 'Giữ bản cũ' }))) return false
   }
-  toast(`Đang lưu bản ký “${paper.ten}”…`)
+  showToast(`Đang lưu bản ký “${paper.ten}”…`, 'info')
   const { uploadFile } = await import('#utils/offline/attachments')
   const stored: StoredFile[] = []
   for (const [at, file] of kept.entries()) {
@@ -51,7 +52,7 @@ export async function taiBanKy(template: string, files: File[], eoffice?: EOffic
       stored.push({ ten: file.name, path, co: file.size, kieu })
     } catch (error) {
       console.error(error)
-      toast(`Không lưu được file ${file.name}: ${reasonOf(error)}`, 'loi')
+      showToast(`Không lưu được file ${file.name}: ${reasonOf(error)}`, 'error')
     }
   }
   if (stored.length < kept.length) {
@@ -59,7 +60,7 @@ export async function taiBanKy(template: string, files: File[], eoffice?: EOffic
     return false
   }
   if (!page.goi || page.goiId !== id) {
-    toast('Bạn đã chuyển sang gói khác trước khi lưu xong — mở lại gói và tải bản ký lại', 'loi')
+    showToast('Bạn đã chuyển sang gói khác trước khi lưu xong — mở lại gói và tải bản ký lại', 'error')
     await forget(stored)
     return false
   }
@@ -125,7 +126,7 @@ async function remove(template: string, copy: SignedCopy) {
     for (const file of copy.tep) await deleteStoredFile(file)
   } catch (error) {
     put(copy)
-    toast(`Không xoá được file: ${reasonOf(error)}`, 'loi')
+    showToast(`Không xoá được file: ${reasonOf(error)}`, 'error')
   }
 }
 
@@ -146,7 +147,7 @@ const plain = (name: string) => name.replace(/[\\/:*?"<>|]/g, '-')
 
 export async function xuatBoDaKy(button: HTMLButtonElement) {
   if (!page.goi) return
-  if (!thuTuDaKy(page.goi).length) return toast('Chưa có bản ký nào — bấm 📎 Bản ký ở từng văn bản', 'loi')
+  if (!thuTuDaKy(page.goi).length) return showToast('Chưa có bản ký nào — bấm 📎 Bản ký ở từng văn bản', 'error')
   try {
     await whileButtonBusy(button, async () => {
       const pack = await latestPackage()
@@ -160,16 +161,16 @@ export async function xuatBoDaKy(button: HTMLButtonElement) {
       ra.setTitle(`Hồ sơ đã ký — ${name}`)
       const content = (await ra.save()) as Uint8Array<ArrayBuffer>
       saveFile(`Ho so da ky - ${plain(name).slice(0, 80) || 'goi thau'}.pdf`, content, 'application/pdf')
-      toast(
+      showToast(
         `Đã ghép ${copies.length} văn bản đã ký (${ra.getPageCount()} trang).` +
           (bo.length ? ` Không ghép được: ${bo.join(', ')}.` : '') +
           (missing.length ? ` Còn thiếu bản ký: ${missing.map(({ ma }) => ma).join(', ')}.` : ''),
-        bo.length || missing.length ? 'vang' : '',
+        bo.length || missing.length ? 'warning' : 'info',
       )
     })
   } catch (error) {
     console.error(error)
-    toast(`Không ghép được bộ hồ sơ đã ký: ${reasonOf(error)}`, 'loi')
+    showToast(`Không ghép được bộ hồ sơ đã ký: ${reasonOf(error)}`, 'error')
   }
 }
 
@@ -190,6 +191,6 @@ export async function taiTepDaKy(pack: ProcurementPackage): Promise<ExtraFile[]>
         failed.push(ten)
       }
     }
-  if (failed.length) toast(`Không tải được ${failed.length} bản ký vào zip: ${failed.join(', ')}`, 'vang')
+  if (failed.length) showToast(`Không tải được ${failed.length} bản ký vào zip: ${failed.join(', ')}`, 'warning')
   return found
 }

@@ -3,6 +3,7 @@ import { ask } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { SIGNED_COPY_PROMPT } from '#hosomuasam/core/ai-instructions'
 import { type Difference, doiChieuDaKy } from '#hosomuasam/core/collation'
 import { apCauChu, apMucDaKy, ghiApDung, oAoCuaGoi } from '#hosomuasam/core/corrections'
@@ -23,7 +24,6 @@ import {
 } from '#hosomuasam/core/signed-status'
 import { withoutSigners, oChuCuaGoi, xepSuaDoi } from '#hosomuasam/core/wording'
 import { layKhuon } from '#hosomuasam/documents/templates'
-import { toast } from '#hosomuasam/messages'
 import { henLuu, luuGoi, page } from '#hosomuasam/page'
 import type { ProcurementPackage, SignedReading, StoredFile } from '#records/procurement'
 import { askAi, fileForAi, jsonOf } from '#utils/server/ai-gateway'
@@ -78,9 +78,9 @@ export async function phanTichDaKy(template: string, files: Blob[] = [], auto = 
     })
     const read = chuanHoaDaKy(jsonOf(answer))
     if (!page.goi || page.goiId !== id) {
-      toast(
+      showToast(
         `Đã chuyển sang gói khác khi AI chưa đọc xong bản ký “${paper.ten}” — mở lại gói “${pack.ten_goi}”, bấm 🔍 cạnh bản ký rồi “🔄 Cho AI đọc lại”.`,
-        'vang',
+        'warning',
       )
       return false
     }
@@ -89,12 +89,12 @@ export async function phanTichDaKy(template: string, files: Blob[] = [], auto = 
     void luuGoi().then((saved) => (saved ? taiKinhNghiem() : undefined))
     if (!auto) {
       const { ma, nhan } = trangThaiBanKy(page.goi, paper)
-      toast(`Đã đọc bản ký “${paper.ten}”: ${nhan}`, ma === 'hop_le' ? '' : 'vang')
+      showToast(`Đã đọc bản ký “${paper.ten}”: ${nhan}`, ma === 'hop_le' ? 'info' : 'warning')
     }
     return true
   } catch (error) {
     console.error(error)
-    toast(`AI chưa đọc được bản ký “${paper.ten}”: ${reasonOf(error)}`, 'loi')
+    showToast(`AI chưa đọc được bản ký “${paper.ten}”: ${reasonOf(error)}`, 'error')
     return false
   } finally {
     reading.delete(path)
@@ -160,15 +160,15 @@ export async function docLaiMoiBanKy() {
   let done = 0
   try {
     for (const [at, { ma, khuon }] of documents.entries()) {
-      if (page.goiId !== id) return toast('Đã chuyển gói — dừng đọc lại', 'vang')
+      if (page.goiId !== id) return showToast('Đã chuyển gói — dừng đọc lại', 'warning')
       progress = `🔄 Đang đọc ${at + 1}/${n}: ${ma}…`
       redraw()
       if (await phanTichDaKy(khuon, [], true)) done++
     }
-    toast(
+    showToast(
       `Đã đọc lại ${done}/${n} bản ký và sửa theo bản ký — bấm 🔍 từng văn bản để xem đã sửa gì. ` +
         'Văn bản đã tải trước đó hiện “⚠ tải lại”.',
-      done < n ? 'vang' : '',
+      done < n ? 'warning' : 'info',
     )
   } finally {
     progress = ''

@@ -1,9 +1,9 @@
 // A statement on paper: the Excel sheet for signature, its vouchers as a ZIP, and as one PDF.
+import { showToast } from '#components/toast'
 import { reasonOf } from '#utils/reason'
 import { dayFirst } from '#hosomuasam/core/dates'
 import { asNumber } from '#hosomuasam/core/numbers'
 import { ghepPdf, whileButtonBusy } from '#hosomuasam/documents/merge-pdf'
-import { toast } from '#hosomuasam/messages'
 import type { Statement, StatementLine } from '#records/payment-statements'
 import { getBytes, ref, storage } from '#utils/server/files'
 import { savePdf } from '#utils/papers/pdf-changing'
@@ -58,7 +58,7 @@ function trangBangKe(statement: Statement) {
 
 const failed = (what: string) => (error: unknown) => {
   console.error(error)
-  toast(`${what}: ${reasonOf(error)}`, 'loi')
+  showToast(`${what}: ${reasonOf(error)}`, 'error')
 }
 
 export async function xuatExcelBk() {
@@ -74,7 +74,7 @@ export async function xuatExcelBk() {
 async function withVouchers() {
   const statement = await latestStatement()
   if (statement.tep.length) return statement
-  toast('Bảng kê chưa có file chứng từ', 'loi')
+  showToast('Bảng kê chưa có file chứng từ', 'error')
   return undefined
 }
 
@@ -82,7 +82,7 @@ export async function xuatZipBk() {
   try {
     const statement = await withVouchers()
     if (!statement) return
-    toast('Đang gom chứng từ…')
+    showToast('Đang gom chứng từ…', 'info')
     const { zipSync } = await import('fflate')
     const files: Record<string, Uint8Array> = {}
     const missing: string[] = []
@@ -96,7 +96,7 @@ export async function xuatZipBk() {
       }
     if (missing.length === statement.tep.length) throw new Error('không tải được file nào')
     saveFile(`Chung tu ${tenTepBk(statement)}.zip`, zipSync(files) as Uint8Array<ArrayBuffer>, 'application/zip')
-    if (missing.length) toast(`Thiếu ${missing.length} file không tải được: ${missing.join(', ')}`, 'vang')
+    if (missing.length) showToast(`Thiếu ${missing.length} file không tải được: ${missing.join(', ')}`, 'warning')
   } catch (error) {
     failed('Không gom được chứng từ')(error)
   }
@@ -110,6 +110,7 @@ export const xuatPdfGopBk = (button: HTMLButtonElement) =>
     ra.setTitle(`Chứng từ thanh toán — ${tenBk(statement)}`)
     saveFile(`Chung tu ${tenTepBk(statement)}.pdf`, await savePdf(ra), 'application/pdf')
     const [all, pages] = [statement.tep.length, ra.getPageCount()]
-    if (!bo.length) toast(`Đã ghép ${all} file thành 1 PDF (${pages} trang)`)
-    else toast(`Đã ghép ${all - bo.length}/${all} file (${pages} trang). Không ghép được: ${bo.join(', ')}`, 'loi')
+    if (!bo.length) showToast(`Đã ghép ${all} file thành 1 PDF (${pages} trang)`, 'info')
+    else
+      showToast(`Đã ghép ${all - bo.length}/${all} file (${pages} trang). Không ghép được: ${bo.join(', ')}`, 'error')
   }).catch(failed('Không ghép được chứng từ'))

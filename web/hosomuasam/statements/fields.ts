@@ -4,12 +4,12 @@ import { type Choice, choices } from '#components/choices'
 import { ask } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/fields/unless-typed'
+import { showToast } from '#components/toast'
 import { dayFirst, docNgayGanNhat } from '#hosomuasam/core/dates'
 import { dinhDangSo } from '#hosomuasam/core/numbers'
 import { setAtPath } from '#hosomuasam/core/package'
 import { amountSoFar, settleAmount } from '#hosomuasam/typed-amounts'
 import { on } from '#hosomuasam/events'
-import { toast } from '#hosomuasam/messages'
 import type { Statement } from '#records/payment-statements'
 import { PAPER_DAY } from '#records/procurement-fields'
 import { faultOf } from '#utils/documents/declared'
@@ -111,7 +111,7 @@ on<Field>('change', '[data-bk]', (field) => {
   const fault = day === null ? undefined : faultOf(PAPER_DAY, 'day', day)
   if (day === null || (fault && !fault.unlikely)) {
     field.classList.add('is-invalid')
-    return toast(fault?.text ?? `“${field.value}” không phải ngày hợp lệ — gõ kiểu 05/10/2026 hoặc 5/10`, 'loi')
+    return showToast(fault?.text ?? `“${field.value}” không phải ngày hợp lệ — gõ kiểu 05/10/2026 hoặc 5/10`, 'error')
   }
   field.value = dayFirst(day)
   take(path!, day)
@@ -130,9 +130,9 @@ function rename(field: Field, path: string, name: string) {
   const before = String(fieldAt(statement, path) ?? '')
   if (name && name !== before && statement.nguoi.some(({ ten }) => ten === name)) {
     field.value = before
-    return toast(
+    return showToast(
       `Đã có người chi hộ tên “${name}”. Người khác trùng họ tên thì ghi thêm một chữ, như “${name} B”.`,
-      'loi',
+      'error',
     )
   }
   if (before && statement.nguoi.filter(({ ten }) => ten === before).length === 1) {

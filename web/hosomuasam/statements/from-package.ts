@@ -3,9 +3,10 @@ import { html, nothing } from 'lit-html'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { whileButtonBusy } from '#hosomuasam/documents/merge-pdf'
 import { on } from '#hosomuasam/events'
-import { showDialog, toast } from '#hosomuasam/messages'
+import { showDialog } from '#hosomuasam/messages'
 import { loadLatestChanges } from '#hosomuasam/packages/lists'
 import { closePackage } from '#hosomuasam/packages/open-package'
 import { luuGoi, page } from '#hosomuasam/page'
@@ -45,7 +46,7 @@ async function filesOf(stored: { ten: string; path: string; kieu?: string }[]) {
       files.push(new File([await getBytes(ref(storage, path))], ten, { type: kieu || 'application/pdf' }))
     } catch (error) {
       console.error(error)
-      toast(`Không lấy được file ${ten}: ${reasonOf(error)}`, 'loi')
+      showToast(`Không lấy được file ${ten}: ${reasonOf(error)}`, 'error')
     }
   return files
 }
@@ -83,7 +84,7 @@ export const chuyenSangBangKe = (button: HTMLButtonElement) =>
     )
   }).catch((error: unknown) => {
     console.error(error)
-    toast(`Không chuyển được sang Bảng kê: ${reasonOf(error)}`, 'loi')
+    showToast(`Không chuyển được sang Bảng kê: ${reasonOf(error)}`, 'error')
   })
 
 /** Also when another package is open by now. The new version stops whoever still edits it. */
@@ -101,9 +102,9 @@ async function xoaGoiNham(id: string) {
     page.xem = xem
     await loadLatestChanges().catch(console.error)
     redraw()
-    toast('Đã xoá gói lập nhầm')
+    showToast('Đã xoá gói lập nhầm', 'info')
   } catch (error) {
-    toast(`Không xoá được gói: ${reasonOf(error)}`, 'loi')
+    showToast(`Không xoá được gói: ${reasonOf(error)}`, 'error')
   }
 }
 

@@ -6,9 +6,10 @@ import { inAddress } from '#components/page/place'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
+import { showToast } from '#components/toast'
 import { lamTron } from '#hosomuasam/core/numbers'
 import { on } from '#hosomuasam/events'
-import { showDialog, toast } from '#hosomuasam/messages'
+import { showDialog } from '#hosomuasam/messages'
 import { page } from '#hosomuasam/page'
 import type { Statement } from '#records/payment-statements'
 import { thisMonth } from '#utils/dates'
@@ -113,7 +114,7 @@ function chonThang(title: string, month: string, truoc?: Statement) {
         xuLy() {
           if (!month) return false
           taoBangKe({ thang: month, ten: name.trim(), truoc }).catch((error: unknown) =>
-            toast(`Chưa tạo được: ${reasonOf(error)}`, 'loi'),
+            showToast(`Chưa tạo được: ${reasonOf(error)}`, 'error'),
           )
           return undefined
         },

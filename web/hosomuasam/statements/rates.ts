@@ -1,7 +1,7 @@
 // The bank's exchange rates of the payment days, looked up at the server and filled into the lines.
+import { showToast } from '#components/toast'
 import { reasonOf } from '#utils/reason'
 import { dayFirst } from '#hosomuasam/core/dates'
-import { toast } from '#hosomuasam/messages'
 import { LOAI_TY_GIA } from '#hosomuasam/statements/constants'
 import type { RateRecord } from '#records/payment-statements'
 import { postFunction } from '#utils/server/functions'
@@ -25,7 +25,7 @@ export async function traTyGiaBk(overwrite = false) {
     if (currency === 'VND' || !line.ngay_tt) continue
     days.set(currency, (days.get(currency) ?? new Set()).add(line.ngay_tt))
   }
-  if (!days.size) return toast('Không có dòng ngoại tệ nào có ngày thanh toán', 'loi')
+  if (!days.size) return showToast('Không có dòng ngoại tệ nào có ngày thanh toán', 'error')
   const found: Record<string, RateRecord> = {}
   let failed = ''
   try {
@@ -34,7 +34,7 @@ export async function traTyGiaBk(overwrite = false) {
       if (!answer.success) throw new Error(answer.error || 'máy chủ không trả lời đúng dạng')
       for (const [day, rate] of Object.entries(answer.ty_gia ?? {})) found[rateKey(day, tien_te)] = rate
       for (const [day, why] of Object.entries(answer.loi ?? {}))
-        toast(`Tỷ giá ${tien_te} ngày ${dayFirst(day)}: ${why}`, 'loi')
+        showToast(`Tỷ giá ${tien_te} ngày ${dayFirst(day)}: ${why}`, 'error')
     }
   } catch (error) {
     console.error(error)
@@ -45,8 +45,11 @@ export async function traTyGiaBk(overwrite = false) {
     now.vcb = { ...now.vcb, ...found }
     if (!failed) filled = fillRates(now, overwrite)
   })
-  if (failed) return toast(`Không tra được tỷ giá: ${failed}`, 'loi')
+  if (failed) return showToast(`Không tra được tỷ giá: ${failed}`, 'error')
   if (!saved) return
   const kind = LOAI_TY_GIA[bk.loai_ty_gia]?.toLowerCase() ?? bk.loai_ty_gia
-  toast(`Đã tra tỷ giá Vietcombank (${kind}); điền ${filled} dòng. Dòng đã có tỷ giá khác VCB được báo ở Kiểm tra.`)
+  showToast(
+    `Đã tra tỷ giá Vietcombank (${kind}); điền ${filled} dòng. Dòng đã có tỷ giá khác VCB được báo ở Kiểm tra.`,
+    'info',
+  )
 }

@@ -1,8 +1,8 @@
 // The AI reads invoices and receipts into lines of the open statement; the files are kept with it.
 import { ask } from '#components/dialog'
+import { showToast } from '#components/toast'
 import { reasonOf } from '#utils/reason'
 import { asNumber } from '#hosomuasam/core/numbers'
-import { toast } from '#hosomuasam/messages'
 import { isPdfOrPicture, storageName } from '#hosomuasam/quotations/files'
 import type { StatementLine, Voucher } from '#records/payment-statements'
 import { askAi, fileForAi, jsonOf } from '#utils/server/ai-gateway'
@@ -65,12 +65,12 @@ export async function docChungTuBk(chosen: readonly File[]) {
   const { bk, bkId: id } = statementPage
   if (!bk) return
   const taken = chosen.filter((file) => isPdfOrPicture(file) && file.size <= LARGEST)
-  if (!taken.length) return toast('Chỉ nhận PDF / ảnh, tối đa 18 MB mỗi file', 'loi')
+  if (!taken.length) return showToast('Chỉ nhận PDF / ảnh, tối đa 18 MB mỗi file', 'error')
   const files = await chuaCo(taken, bk.tep)
   const known = taken.length - files.length
-  if (!files.length) return toast(`${known} file này đã có trong bảng kê — không đọc lại`)
-  if (known) toast(`Bỏ qua ${known} file đã có trong bảng kê`)
-  toast(`AI đang đọc ${files.length} file chứng từ…`)
+  if (!files.length) return showToast(`${known} file này đã có trong bảng kê — không đọc lại`, 'info')
+  if (known) showToast(`Bỏ qua ${known} file đã có trong bảng kê`, 'info')
+  showToast(`AI đang đọc ${files.length} file chứng từ…`, 'info')
   let lines: StatementLine[] = []
   try {
     lines = dongTuChungTu({ chung_tu: await readAll(files) }, bk)
@@ -84,7 +84,7 @@ export async function docChungTuBk(chosen: readonly File[]) {
     })
     if (!keeps) return
   }
-  if (statementPage.bkId !== id) return toast('Đã chuyển bảng kê khác — bỏ kết quả đọc', 'loi')
+  if (statementPage.bkId !== id) return showToast('Đã chuyển bảng kê khác — bỏ kết quả đọc', 'error')
 
   let kept: StatementLine[] = []
   let pairs = 0
@@ -118,15 +118,16 @@ export async function docChungTuBk(chosen: readonly File[]) {
   const withLines = await saving
   const saved = stored.length ? await changeStatement(id, (now) => void now.tep.push(...stored)) : withLines
   if (!saved) return // it was said why
-  if (!lines.length) return toast(`Đã lưu ${stored.length} file chứng từ — bấm ＋ Thêm dòng để tự gõ`)
+  if (!lines.length) return showToast(`Đã lưu ${stored.length} file chứng từ — bấm ＋ Thêm dòng để tự gõ`, 'info')
   const dropped = lines.length - kept.length
-  toast(
+  showToast(
     [
       `Đã thêm ${kept.length - pairs} dòng`,
       pairs ? ` (ghép ${pairs} biên nhận vào hoá đơn đã có)` : '',
       dropped ? ` (bỏ ${dropped} hoá đơn đã có)` : '',
       ' — kiểm người thanh toán, chủ trương từng dòng',
     ].join(''),
+    'info',
   )
   if (statementPage.bkId === id && kept.some((line) => currencyOf(line) !== 'VND')) await traTyGiaBk(false)
 }
@@ -140,7 +141,7 @@ async function luuTep(id: string, files: readonly File[]) {
       stored.push({ ten: file.name, path, co: file.size, luc: today() })
     } catch (error) {
       console.error(error)
-      toast(`Không lưu được file ${file.name}: ${reasonOf(error)}`, 'loi')
+      showToast(`Không lưu được file ${file.name}: ${reasonOf(error)}`, 'error')
     }
   }
   return stored

@@ -1,11 +1,11 @@
 // Beside the lines: what the checks find, and the payment sheet of each person.
 import { html } from 'lit-html'
+import { showToast } from '#components/toast'
 import { tachTomTat } from '#hosomuasam/core/findings'
 import { docSo } from '#hosomuasam/core/names'
 import { dinhDangSo, lamTron } from '#hosomuasam/core/numbers'
 import { statementIndexId } from '#hosomuasam/core/paid-twice'
 import { on } from '#hosomuasam/events'
-import { toast } from '#hosomuasam/messages'
 import { page } from '#hosomuasam/page'
 import { otherStatements, kiemBangKe } from './core/clean-up'
 import { dienGiaiNguoi, tenBk, tinhBangKe } from './core/statement'
@@ -74,8 +74,8 @@ export function veGiayBk() {
 on('click', '[data-bk-chep]', async ({ dataset }) => {
   try {
     await navigator.clipboard.writeText(dataset.bkChep!)
-    toast('Đã chép')
+    showToast('Đã chép', 'info')
   } catch {
-    toast('Trình duyệt không cho chép — bôi đen rồi chép tay', 'loi')
+    showToast('Trình duyệt không cho chép — bôi đen rồi chép tay', 'error')
   }
 })

@@ -3,8 +3,8 @@ import { ask } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { takeBackMessages } from '#components/toast'
-import { showDialog, toast } from '#hosomuasam/messages'
+import { showToast, takeBackMessages } from '#components/toast'
+import { showDialog } from '#hosomuasam/messages'
 import { loadIndex } from '#hosomuasam/packages/lists'
 import { seesAllPackages } from '#hosomuasam/page'
 import type { Statement, Voucher } from '#records/payment-statements'
@@ -46,7 +46,7 @@ statementDraft.events = {
   failed(error, id, rest) {
     const why = error instanceof NewerVersion ? 'Bảng kê vừa được sửa ở nơi khác — tải lại trang' : reasonOf(error)
     const what = `${rest ? 'một phần ' : ''}bảng kê${id === statementDraft.id ? '' : ' trước'}`
-    toast(`Không lưu được ${what}: ${why}`, 'loi')
+    showToast(`Không lưu được ${what}: ${why}`, 'error')
   },
 }
 
@@ -100,10 +100,10 @@ export async function moBangKe(id: string, anew = false) {
     stored = await read(id)
   } catch (error) {
     console.error(error)
-    return toast(`Không mở được bảng kê: ${reasonOf(error)}`, 'loi')
+    return showToast(`Không mở được bảng kê: ${reasonOf(error)}`, 'error')
   }
   if (request !== asked) return // another one was chosen meanwhile
-  if (!stored || stored.da_xoa) return toast('Không tìm thấy bảng kê', 'loi')
+  if (!stored || stored.da_xoa) return showToast('Không tìm thấy bảng kê', 'error')
   if (!anew && statementDraft.unsaved && !(await leaveStatement())) return // somebody typed on while it was read
   statementDraft.open(id, wholeStatement(stored), stored._ver ?? 0)
   redraw()
@@ -174,7 +174,7 @@ async function donDep(statement: Statement) {
   henLuuBk()
   redraw()
   const parts = [bo.length && `${bo.length} file trùng`, repeated && `${repeated} dòng trùng`].filter(Boolean)
-  if (parts.length) setTimeout(() => toast(`Đã dọn ${parts.join(', ')} do đọc lại nhiều lần`), 300)
+  if (parts.length) setTimeout(() => showToast(`Đã dọn ${parts.join(', ')} do đọc lại nhiều lần`, 'info'), 300)
   if (bo.length && (await luuBk())) await deleteVoucherFiles(bo, statement.tep)
 }
 
@@ -193,10 +193,11 @@ export async function taoBangKe({ thang, ten = '', truoc }: { thang: string; ten
     await saveVersion(place, { ...record, tao_luc: serverTimestamp(), ...stamps() }, 0)
     await taiDsBk().catch(console.error) // it is made all the same
     await moBangKe(place.id, true)
-    toast(
+    showToast(
       truoc
         ? 'Đã nhân bản bộ hồ sơ — chép chủ trương + người chi hộ, trống chứng từ'
         : 'Đã tạo bộ hồ sơ mới — đặt tên, khai chủ trương đã duyệt và người chi hộ',
+      'info',
     )
   } finally {
     making = false

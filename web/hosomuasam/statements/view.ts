@@ -6,10 +6,10 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { uploadZone } from '#components/fields/upload-zone'
+import { showToast } from '#components/toast'
 import { dayFirst } from '#hosomuasam/core/dates'
 import { dinhDangSo, lamTron } from '#hosomuasam/core/numbers'
 import { on } from '#hosomuasam/events'
-import { toast } from '#hosomuasam/messages'
 import { loadPersonnelLater } from '#hosomuasam/people/personnel'
 import type { Statement, Voucher } from '#records/payment-statements'
 import { tenBk, tinhBangKe } from './core/statement'
@@ -115,7 +115,7 @@ const dropVouchers = uploadZone({
   accept: '.pdf,application/pdf,image/*',
   multiple: true,
   pick: (files) =>
-    docChungTuBk(files).catch((error: unknown) => toast(`Không đọc được chứng từ: ${reasonOf(error)}`, 'loi')),
+    docChungTuBk(files).catch((error: unknown) => showToast(`Không đọc được chứng từ: ${reasonOf(error)}`, 'error')),
 })
 
 on('click', '#btnBkExcel', xuatExcelBk)
@@ -184,10 +184,10 @@ on('click', '[data-bk-mo-tep]', async ({ dataset }) => {
     const { getDownloadURL, ref, storage } = await import('#utils/server/files')
     const address = await getDownloadURL(ref(storage, file.path))
     if (tab) tab.location.replace(new URL(address, location.href))
-    else toast('Trình duyệt chặn cửa sổ mới — cho phép rồi bấm lại', 'loi')
+    else showToast('Trình duyệt chặn cửa sổ mới — cho phép rồi bấm lại', 'error')
   } catch (error) {
     tab?.close()
-    toast(`Không mở được file: ${reasonOf(error)}`, 'loi')
+    showToast(`Không mở được file: ${reasonOf(error)}`, 'error')
   }
 })
 on('click', '[data-bk-bo-tep]', async ({ dataset }) => {

@@ -3,11 +3,11 @@ import { ask } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { LOI_DAN_LY_DO, LOI_DAN_YC_KT } from '#hosomuasam/core/ai-instructions'
 import { chuanHoaLoiVan, thongTinChoAI } from '#hosomuasam/core/reason-wording'
 import { chuanHoaYcKt, deBaiYcKt } from '#hosomuasam/core/requirement-wording'
 import { on } from '#hosomuasam/events'
-import { toast } from '#hosomuasam/messages'
 import { henLuu, type FormerWording, page } from '#hosomuasam/page'
 import { askAi, jsonOf } from '#utils/server/ai-gateway'
 import { whileAiWorks } from './ai-button'
@@ -19,7 +19,7 @@ async function aiLocYcKt(button: HTMLElement) {
   const [pack, id] = [page.goi, page.goiId]
   if (!pack || !me.writes) return
   if (!pack.items.some(({ ten }) => ten.trim()))
-    return toast('Chưa có hàng hoá — đọc báo giá hoặc thêm dòng trước', 'loi')
+    return showToast('Chưa có hàng hoá — đọc báo giá hoặc thêm dòng trước', 'error')
   let wanted = pack.items.map(({ yc }) => isEmpty(yc))
   if (!wanted.includes(true)) {
     const text = 'Mọi dòng đã có yêu cầu kỹ thuật. Cho AI lọc lại và VIẾT ĐÈ tất cả?'
@@ -31,7 +31,7 @@ async function aiLocYcKt(button: HTMLElement) {
     try {
       const answer = await askAi({ ...request, system: LOI_DAN_YC_KT, text: deBaiYcKt(pack) })
       const found = chuanHoaYcKt(jsonOf(answer), sent.length)
-      if (!page.goi || page.goiId !== id) return toast('Đã chuyển sang gói khác — bỏ kết quả AI vừa lọc', 'loi')
+      if (!page.goi || page.goiId !== id) return showToast('Đã chuyển sang gói khác — bỏ kết quả AI vừa lọc', 'error')
       const left = [...page.goi.items]
       let [written, missing] = [0, 0]
       for (const [at, line] of sent.entries()) {
@@ -47,13 +47,13 @@ async function aiLocYcKt(button: HTMLElement) {
       henLuu()
       redraw()
       const rest = missing ? ` — ${missing} dòng AI không lọc được, gõ tay` : ''
-      toast(
+      showToast(
         `AI đã điền yêu cầu kỹ thuật ${written} dòng${rest}. Đọc lại, sửa thẳng trong ô nếu cần.`,
-        missing ? 'vang' : '',
+        missing ? 'warning' : 'info',
       )
     } catch (error) {
       console.error(error)
-      toast(`AI lọc yêu cầu kỹ thuật lỗi: ${reasonOf(error)}`, 'loi')
+      showToast(`AI lọc yêu cầu kỹ thuật lỗi: ${reasonOf(error)}`, 'error')
     }
   })
 }
@@ -63,7 +63,7 @@ const KEPT = 10
 export async function aiSoanLyDo(button: HTMLElement) {
   const [pack, id] = [page.goi, page.goiId]
   if (!pack || !me.writes) return
-  if (isEmpty(pack.ten_goi)) return toast('Nhập tên gói thầu trước', 'loi')
+  if (isEmpty(pack.ten_goi)) return showToast('Nhập tên gói thầu trước', 'error')
   const yeuCau = (document.getElementById('aiYeuCau') as HTMLInputElement | null)?.value ?? ''
   const wish = { banCu: pack.dn_lydo, yeuCau }
   await whileAiWorks(button, async () => {
@@ -73,13 +73,13 @@ export async function aiSoanLyDo(button: HTMLElement) {
       const worded = chuanHoaLoiVan(jsonOf(answer), pack, wish)
       if (!worded.ly_do) throw new Error(worded.canhBao.join(' '))
       if (!page.goi || page.goiId !== id)
-        return toast('Đã chuyển sang gói khác — bỏ lời văn AI vừa soạn cho gói trước', 'loi')
+        return showToast('Đã chuyển sang gói khác — bỏ lời văn AI vừa soạn cho gói trước', 'error')
       takeWording(worded)
-      for (const warning of worded.canhBao) toast(warning, 'loi')
-      if (!worded.canhBao.length) toast('AI đã soạn — đọc lại, sửa thẳng trong ô nếu cần')
+      for (const warning of worded.canhBao) showToast(warning, 'error')
+      if (!worded.canhBao.length) showToast('AI đã soạn — đọc lại, sửa thẳng trong ô nếu cần', 'info')
     } catch (error) {
       console.error(error)
-      toast(`AI chưa soạn được: ${reasonOf(error)}`, 'loi')
+      showToast(`AI chưa soạn được: ${reasonOf(error)}`, 'error')
     }
   })
 }

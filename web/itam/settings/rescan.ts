@@ -33,7 +33,7 @@ export async function rescanLicenses() {
       })
       updated++
     }
-    showToast(`Đã quét lại ${scanned} máy, cập nhật ${updated} máy có inventory. Danh sách sẽ tự làm mới.`)
+    showToast(`Đã quét lại ${scanned} máy, cập nhật ${updated} máy có inventory. Danh sách sẽ tự làm mới.`, 'success')
   } catch (error) {
     showToast(`Lỗi khi quét: ${reasonOf(error)}`, 'error')
   }

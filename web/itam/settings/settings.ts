@@ -104,6 +104,7 @@ export async function saveAccessControl() {
       enabled
         ? 'Đã BẬT kiểm soát quyền theo vai trò ITAM.\nNgười dùng cần tải lại trang để áp quyền mới.'
         : 'Đã TẮT kiểm soát quyền — quay về chế độ admin-only.',
+      'success',
     )
   } catch (error) {
     fail(error)
@@ -127,6 +128,7 @@ export async function saveWatchlist() {
   typing = undefined
   showToast(
     `Đã lưu ${wanted.length} từ khóa. Máy sẽ được kiểm tra ở lần thu thập kế tiếp (hoặc Restart-Service trên máy để áp ngay).`,
+    'success',
   )
   await loadCfgState()
 }
@@ -214,7 +216,7 @@ export async function saveEnrollKey() {
     return fail(error)
   }
   empty('cfgKey')
-  showToast('Đã lưu EnrollKey. Điền chính khóa này vào appsettings.json của agent (Itam:Server:EnrollKey).')
+  showToast('Đã lưu EnrollKey. Điền chính khóa này vào appsettings.json của agent (Itam:Server:EnrollKey).', 'success')
   await loadCfgState()
 }
 

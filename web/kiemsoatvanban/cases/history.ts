@@ -8,9 +8,10 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { goToTab } from '#components/page/frame'
 import { failure, redraw, skeleton } from '#components/screens'
+import { showToast } from '#components/toast'
 import { page } from '#kiemsoatvanban/page'
 import { displayResults } from '#kiemsoatvanban/results/display'
-import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
+import { showCustomConfirm } from '#kiemsoatvanban/ui'
 import {
   ASSESSMENT_CASES,
   type AssessmentCase,

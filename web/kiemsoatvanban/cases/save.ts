@@ -1,7 +1,7 @@
 // Stores analyses, and files them into cases as numbered rounds.
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { page } from '#kiemsoatvanban/page'
-import { showToast } from '#kiemsoatvanban/ui'
 import {
   ASSESSMENT_CASES,
   type AssessmentCase,

@@ -1,7 +1,7 @@
 // Makes the corrected Word file: the uploaded one with the edits written into it, or a new one from the text.
+import { showToast } from '#components/toast'
 import { suaDocxGoc } from '#kiemsoatvanban/docx/edit-file'
 import { taoDocx } from '#kiemsoatvanban/docx/build'
-import { showToast } from '#kiemsoatvanban/ui'
 import type { Edit } from '#records/document-revisions'
 import { me } from '#utils/me'
 import { saveFile } from '#utils/papers/save-file'

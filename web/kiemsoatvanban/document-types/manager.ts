@@ -6,6 +6,7 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { tabBar } from '#components/page/frame'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import {
   type Category,
   DEFAULT_EXT_TYPES,
@@ -16,7 +17,7 @@ import {
   typeKey,
 } from '#kiemsoatvanban/core/document-types'
 import { page } from '#kiemsoatvanban/page'
-import { hideLoading, showCustomConfirm, showLoading, showToast } from '#kiemsoatvanban/ui'
+import { hideLoading, showCustomConfirm, showLoading } from '#kiemsoatvanban/ui'
 import { DOC_TYPE_SETTINGS, type DocTypeSettings } from '#records/document-types'
 import { db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { loadDocTypeSettings, typesOf, useTypes } from './labels'
@@ -199,7 +200,7 @@ export async function saveDocTypes() {
       return types
     })
     useTypes(now)
-    showToast('Đã lưu loại văn bản thành công')
+    showToast('Đã lưu loại văn bản thành công', 'info')
     closeDocTypeManager()
     return true
   } catch (error) {

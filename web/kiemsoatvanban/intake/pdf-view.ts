@@ -1,8 +1,8 @@
 // The pages of an opened PDF, each with its text over it: to be selected, searched and copied.
 import type { PDFDocumentProxy } from 'pdfjs-dist'
 import { drawNow } from '#components/screens'
+import { showToast } from '#components/toast'
 import { page } from '#kiemsoatvanban/page'
-import { showToast } from '#kiemsoatvanban/ui'
 import { drawPage, pagePieces } from '#utils/papers/pdf-reading'
 import { findPieces, type PdfPage, placeOf } from './core/pdf-text'
 import { intake } from './state'

@@ -1,7 +1,7 @@
 // The page's list of the company's own documents, read when it is first shown and after every change.
+import { showToast } from '#components/toast'
 import { lightList } from '#kiemsoatvanban/light-list'
 import { type InternalEntry, page } from '#kiemsoatvanban/page'
-import { showToast } from '#kiemsoatvanban/ui'
 import { INTERNAL_DOCUMENTS, type InternalDocument } from '#records/internal-documents'
 import { today } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'

@@ -6,13 +6,13 @@ import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/page/progress'
 import { redraw } from '#components/screens'
 import { bounds } from '#components/forms/stands'
+import { showToast } from '#components/toast'
 import { typeChoices } from '#kiemsoatvanban/document-types/labels'
 import { fileText, scansIn } from '#kiemsoatvanban/file-text'
 import { dayField, fieldById, choicesOf, readFields, choiceField, textField } from '#kiemsoatvanban/form-fields'
 import { fullTextField } from '#kiemsoatvanban/full-text-field'
 import { page } from '#kiemsoatvanban/page'
 import { mergeRelated } from '#kiemsoatvanban/register/core/edit'
-import { showToast } from '#kiemsoatvanban/ui'
 import {
   INTERNAL_DOCUMENTS,
   INTERNAL_FIELDS,

@@ -1,9 +1,9 @@
 // Laws that the open document cites and the register lacks: they are added with what the citation says, to be completed.
+import { showToast } from '#components/toast'
 import { findNumber, isInSet, numberKey } from '#kiemsoatvanban/core/document-number'
 import { DEFAULT_EXT_TYPES } from '#kiemsoatvanban/core/document-types'
 import { type LegalReference, page } from '#kiemsoatvanban/page'
 import { loadLegalDocs } from '#kiemsoatvanban/register/documents'
-import { showToast } from '#kiemsoatvanban/ui'
 import { LAW_FIELDS, LEGAL_DOCUMENTS, type LegalDocument } from '#records/legal-documents'
 import { collection, db, doc, getDocsFromServer, limit, query, runTransaction, serverTimestamp, where } from '#utils/db'
 import { faultsOf } from '#utils/documents/declared'

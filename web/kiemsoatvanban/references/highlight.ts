@@ -1,9 +1,9 @@
 // Leads from a finding to its passage in the document, or to where the document cites the finding's regulation.
 import { goToTab } from '#components/page/frame'
+import { showToast } from '#components/toast'
 import { switchViewerTab } from '#kiemsoatvanban/intake/pdf-view'
 import { removeMarks, showBackToResultsBtn, SINGLE_MARKS } from '#kiemsoatvanban/marks'
 import { page } from '#kiemsoatvanban/page'
-import { showToast } from '#kiemsoatvanban/ui'
 import { finder, findingClues, flexSearch, regulationClues, type Span } from './core/find'
 import { markPassage, readView } from './view-marks'
 

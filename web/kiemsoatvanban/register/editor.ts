@@ -10,6 +10,7 @@ import { redraw, typed } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { bounds } from '#components/forms/stands'
 import { unlessTyped } from '#components/fields/unless-typed'
+import { showToast } from '#components/toast'
 import { typeChoices } from '#kiemsoatvanban/document-types/labels'
 import { numberKey, plainKey } from '#kiemsoatvanban/core/document-number'
 import { dayField, fieldById, choicesOf, readFields, choiceField, textField } from '#kiemsoatvanban/form-fields'
@@ -17,7 +18,7 @@ import { fullTextField } from '#kiemsoatvanban/full-text-field'
 import { extensionOf, fileText, scansIn } from '#kiemsoatvanban/file-text'
 import { openTVPL } from '#kiemsoatvanban/library'
 import { page } from '#kiemsoatvanban/page'
-import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
+import { showCustomConfirm } from '#kiemsoatvanban/ui'
 import {
   LAW_FIELDS,
   LEGAL_DOCUMENTS,

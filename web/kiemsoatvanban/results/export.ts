@@ -1,7 +1,7 @@
 // The results on paper and as a workbook.
 import { drawNow } from '#components/screens'
+import { showToast } from '#components/toast'
 import { page } from '#kiemsoatvanban/page'
-import { showToast } from '#kiemsoatvanban/ui'
 import { showDayTime, thisMoment, today } from '#utils/dates'
 import { sheetsOf } from './core/workbook'
 

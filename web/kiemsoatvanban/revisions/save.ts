@@ -2,11 +2,11 @@
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { apDungSua } from '#kiemsoatvanban/corrections/core/apply'
 import { vanBanSauSua } from '#kiemsoatvanban/corrections/core/segments'
 import { type Correction, corrections } from '#kiemsoatvanban/corrections/state'
 import { page } from '#kiemsoatvanban/page'
-import { showToast } from '#kiemsoatvanban/ui'
 import {
   DOCUMENT_REVISIONS,
   type DocumentRevision,

@@ -3,6 +3,7 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/page/progress'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { numberKey } from '#kiemsoatvanban/core/document-number'
 import { formatDateVN } from '#kiemsoatvanban/core/format'
 import {
@@ -13,7 +14,7 @@ import {
   statusName,
 } from '#kiemsoatvanban/register/core/law'
 import { lawById, lawByNumber, loadLegalDocs } from '#kiemsoatvanban/register/documents'
-import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
+import { showCustomConfirm } from '#kiemsoatvanban/ui'
 import { CLEARED, LEGAL_DOCUMENTS, type LegalDocument, type LegalStatus } from '#records/legal-documents'
 import { db, deleteField, doc, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
 import { today } from '#utils/dates'

@@ -1,9 +1,10 @@
 // Applies all that the last check found, after one question.
 import { withProgress } from '#components/page/progress'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { numberKey } from '#kiemsoatvanban/core/document-number'
 import { loadLegalDocs } from '#kiemsoatvanban/register/documents'
-import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
+import { showCustomConfirm } from '#kiemsoatvanban/ui'
 import { today } from '#utils/dates'
 import { me } from '#utils/me'
 import { restoredFields, statusFields, upcomingFields, writeAmendment, writeLaw } from './actions'

@@ -1,11 +1,11 @@
 // Runs the checks of the register: its own data first, then the AI with its web search, one group after another.
 import { goToTab } from '#components/page/frame'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { callAI } from '#kiemsoatvanban/ai'
 import { type LegalEntry, page } from '#kiemsoatvanban/page'
 import { effectiveReplacement, isOut } from '#kiemsoatvanban/register/core/law'
 import { loading, loadLegalDocs } from '#kiemsoatvanban/register/documents'
-import { showToast } from '#kiemsoatvanban/ui'
 import { today } from '#utils/dates'
 import { quickCheck } from './core/alerts'
 import { type Given, readList } from './core/answers'

@@ -2,7 +2,8 @@
 import { askReason } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { page, toast } from '#moitruong/page'
+import { showToast } from '#components/toast'
+import { page } from '#moitruong/page'
 import { ENV_ALERTS, type EnvAlert } from '#records/environment'
 import { thisMoment } from '#utils/dates'
 import {
@@ -65,10 +66,10 @@ export async function ackAlert(id: string) {
   } catch (error) {
     void loadAlerts()
     const typed = note.trim() && ` Ghi chú của bạn chưa lưu: “${note.trim()}”`
-    return toast(`Lỗi: ${reasonOf(error)}${typed}`, 'error')
+    return showToast(`Lỗi: ${reasonOf(error)}${typed}`, 'error')
   }
   const alert = page.alertsCache.find((one) => one.id === id)
   if (alert) Object.assign(alert, handled, { resolvedAt: thisMoment() })
   void loadAlerts()
-  toast('Đã ghi nhận xử lý', 'success')
+  showToast('Đã ghi nhận xử lý', 'success')
 }

@@ -4,8 +4,9 @@ import { type Dialog, openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { mount } from '#components/page/mount'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { LIVE_MINUTES } from '#moitruong/constants'
-import { page, stName, toast } from '#moitruong/page'
+import { page, stName } from '#moitruong/page'
 import type { StationCamera } from '#records/environment'
 import { showDay } from '#utils/dates'
 import { safeUrl } from '#utils/html'
@@ -180,7 +181,7 @@ function openCam(tag: string, i: number) {
         live.picture = address
         redraw()
       },
-      (error: unknown) => toast(`Không tải được ảnh: ${reasonOf(error)}`, 'error'),
+      (error: unknown) => showToast(`Không tải được ảnh: ${reasonOf(error)}`, 'error'),
     )
 }
 

@@ -9,9 +9,10 @@ import { reasonOf } from '#utils/reason'
 import { goToTab } from '#components/page/frame'
 import { phoneScreen } from '#components/page/phone'
 import { empty, redraw, skeleton } from '#components/screens'
+import { showToast } from '#components/toast'
 import { flattenInTurns, PARAMS } from '#moitruong/core/limits'
 import { chartSeries, rebuildCategoryAxis } from '#moitruong/core/series'
-import { chosenStation, loadReadings, page, stName, toast } from '#moitruong/page'
+import { chosenStation, loadReadings, page, stName } from '#moitruong/page'
 import { PARAM_KEYS, type ParamKey } from '#records/environment'
 import { periodFields, periodOf, periodWords, setPeriod } from './period'
 
@@ -29,7 +30,7 @@ export async function loadChart() {
   const period = periodOf('chart')
   state.isReading = ticked.size > 0
   redraw()
-  if (!ticked.size) return toast('Chọn ít nhất 1 chỉ tiêu', 'error')
+  if (!ticked.size) return showToast('Chọn ít nhất 1 chỉ tiêu', 'error')
   const wanted = new Set(ticked)
   let byTag
   try {
@@ -38,13 +39,13 @@ export async function loadChart() {
     if (mine !== run) return
     state.isReading = false
     redraw()
-    return toast(`Lỗi: ${reasonOf(error)}`, 'error')
+    return showToast(`Lỗi: ${reasonOf(error)}`, 'error')
   }
   if (mine !== run) return
   state.isReading = false
   if (![...byTag.values()].some((list) => list.length)) {
     state.config = null
-    toast('Không có dữ liệu trong khoảng đã chọn', 'error')
+    showToast('Không có dữ liệu trong khoảng đã chọn', 'error')
   } else {
     state.config = drawing(chartSeries(byTag, wanted, page.judge, stName, phoneScreen.matches ? ON_PHONES : undefined))
     Object.assign(state, { words: periodWords(period), judge: page.judge })

@@ -3,11 +3,12 @@ import { html } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { askOnce } from '#components/dialog'
 import { typedNumber } from '#components/fields/number-field'
+import { showToast } from '#components/toast'
 import type { Limit, ParamKey, StoredThresholds } from '#records/environment'
 import { readNumber, showNumber } from '#utils/numbers'
 import { judgeBy, KQKF_PARAMS, LIMITED, oddLimits, PARAMS, standardOf, thText, unitOf } from '#moitruong/core/limits'
 import { loadDashboard } from '#moitruong/dashboard/dashboard'
-import { page, toast } from '#moitruong/page'
+import { page } from '#moitruong/page'
 import { card, field, mayEdit, settingForm, type Typed } from './setting-form'
 import { LIMITS_CHANGED, LIMITS_STAY, writeAudit } from './log'
 
@@ -60,7 +61,7 @@ export function readLimits(
 export async function saveThresholds() {
   if (!mayEdit()) return
   const read = readLimits(form.typed)
-  if ('wrong' in read) return toast(read.wrong, 'error')
+  if ('wrong' in read) return showToast(read.wrong, 'error')
   const known = oddLimits(form.shown)
   const odd = oddLimits(read.sent).filter((text) => !known.includes(text))
   if (!(await askOnce(odd, form.typed))) return
@@ -74,7 +75,7 @@ export async function saveThresholds() {
     .filter(([, was, is]) => was !== is)
     .map(([label, was, is]) => `${label} ${was} → ${is}`)
   await writeAudit(LIMITS_CHANGED, [detail, ...(limits.length ? limits : [LIMITS_STAY])].join(' · '))
-  toast('Đã lưu ngưỡng', 'success')
+  showToast('Đã lưu ngưỡng', 'success')
   await loadDashboard()
 }
 

@@ -3,8 +3,9 @@ import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/busy-button'
+import { showToast } from '#components/toast'
 import type { Recipients } from '#records/environment'
-import { page, stName, toast } from '#moitruong/page'
+import { page, stName } from '#moitruong/page'
 import { card, mayEdit, settingForm, type Typed, write } from './setting-form'
 import { knownTags } from './stations'
 import { writeAudit } from './log'
@@ -30,13 +31,13 @@ export async function saveRecipients() {
   const emails = addresses(typed.all)
   const byStation = Object.fromEntries(mailTags().map((tag) => [tag, addresses(typed[`to ${tag}`])]))
   const wrong = [...emails, ...Object.values(byStation).flat()].filter((one) => !isAddress(one))
-  if (wrong.length) return toast(`Email sai định dạng: ${wrong.join(', ')}`, 'error')
+  if (wrong.length) return showToast(`Email sai định dạng: ${wrong.join(', ')}`, 'error')
   if (!(await form.save({ emails, enabled: !!typed.enabled, byStation }, takeRecipients))) return
   const { MAIL } = page
   const each = mailTags().map((tag) => ` · ${stName(tag)}: ${MAIL.byStation[tag]?.length ?? 0}`)
   const detail = `Tất cả trạm: ${MAIL.emails.length}${each.join('')} · ${MAIL.enabled ? 'bật' : 'tắt'}`
   await writeAudit('Sửa email nhận cảnh báo', detail)
-  toast('Đã lưu danh sách email', 'success')
+  showToast('Đã lưu danh sách email', 'success')
 }
 
 const mailBox = (name: string, label: unknown, hint: string, rows: number) =>

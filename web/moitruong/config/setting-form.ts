@@ -2,10 +2,11 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import type { DocumentData } from '#utils/db'
 import { askBeforeLeaving } from '#utils/page/leaving'
 import { reasonOf } from '#utils/reason'
-import { page, toast } from '#moitruong/page'
+import { page } from '#moitruong/page'
 import { save } from './store'
 
 /** What the fields hold, by their names. */
@@ -34,7 +35,7 @@ export function settingForm<Stored extends DocumentData>(name: string, read: () 
       try {
         take(await save(name, shown, sent))
       } catch (error) {
-        toast(`Lỗi: ${reasonOf(error)}`, 'error')
+        showToast(`Lỗi: ${reasonOf(error)}`, 'error')
         return false
       }
       first = JSON.stringify(typed)
@@ -45,7 +46,7 @@ export function settingForm<Stored extends DocumentData>(name: string, read: () 
 }
 type Form = Pick<ReturnType<typeof settingForm>, 'typed'>
 
-export const mayEdit = () => page.isAdmin || (toast('Chỉ Admin được sửa', 'error'), false)
+export const mayEdit = () => page.isAdmin || (showToast('Chỉ Admin được sửa', 'error'), false)
 
 export const write =
   (form: Form, name: string) =>

@@ -4,11 +4,12 @@ import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/busy-button'
 import { typedNumber } from '#components/fields/number-field'
+import { showToast } from '#components/toast'
 import type { StationSettings } from '#records/environment'
 import { readNumber } from '#utils/numbers'
 import { stations } from '#moitruong/constants'
 import { loadDashboard } from '#moitruong/dashboard/dashboard'
-import { page, stCoord, stName, toast } from '#moitruong/page'
+import { page, stCoord, stName } from '#moitruong/page'
 import { card, field, mayEdit, settingForm, type Typed, write } from './setting-form'
 import { writeAudit } from './log'
 import { takeStations } from './store'
@@ -41,13 +42,13 @@ export async function saveStations() {
     const unread = ['lat', 'lng'].some(
       (one) => typed[`${tag} ${one}`]?.trim() && readNumber(typed[`${tag} ${one}`]) === null,
     )
-    if (unread || !isHere(lat, lng)) return toast(`Toạ độ của ${name || tag} không nằm ở Việt Nam`, 'error')
+    if (unread || !isHere(lat, lng)) return showToast(`Toạ độ của ${name || tag} không nằm ở Việt Nam`, 'error')
     if (name) sent.names[tag] = name
     if (lat !== null && lng !== null) sent.coords[tag] = [lat, lng]
   }
   if (!(await form.save(sent, takeStations))) return
   await writeAudit('Sửa trạm (tên/toạ độ)', knownTags().map(stName).join(', '))
-  toast('Đã lưu trạm', 'success')
+  showToast('Đã lưu trạm', 'success')
   await loadDashboard()
 }
 

@@ -5,6 +5,7 @@ import { drawLater } from '#components/tables/behind'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw, skeleton } from '#components/screens'
+import { showToast } from '#components/toast'
 import { PARAM_KEYS, type ParamKey } from '#records/environment'
 import { addDays, showDayTime, today } from '#utils/dates'
 import { changed } from '#utils/news'
@@ -16,7 +17,7 @@ import { cameraStrip, loadCamStrips } from '#moitruong/cameras/cameras'
 import { stations } from '#moitruong/constants'
 import { compliance, forecastETA, since, sparkPoints, type StationStatus, stStatus } from '#moitruong/core/analytics'
 import { durText, flattenInTurns, PARAMS, plausible, thText } from '#moitruong/core/limits'
-import { callRefresh, fillStationSelects, loadReadings, page, stName, toast } from '#moitruong/page'
+import { callRefresh, fillStationSelects, loadReadings, page, stName } from '#moitruong/page'
 
 declare module '#utils/news' {
   interface News {
@@ -78,9 +79,9 @@ export const afterRefresh = { sync: () => Promise.resolve() as Promise<unknown> 
 export async function forceRefresh() {
   try {
     const { written = 0 } = await callRefresh(0)
-    toast(`Đã đồng bộ ${written} bản ghi`, 'success')
+    showToast(`Đã đồng bộ ${written} bản ghi`, 'success')
   } catch (error) {
-    return toast(`Lỗi đồng bộ: ${reasonOf(error)}`, 'error')
+    return showToast(`Lỗi đồng bộ: ${reasonOf(error)}`, 'error')
   }
   await loadDashboard()
   await afterRefresh.sync()
@@ -94,12 +95,12 @@ export const daysOf = (typed: string) => {
 
 export async function backfill() {
   const days = daysOf(state.days)
-  toast(`Đang nạp ${days} ngày…`)
+  showToast(`Đang nạp ${days} ngày…`, 'info')
   try {
     const { written = 0 } = await callRefresh(days)
-    toast(`Đã nạp ${written} bản ghi (${days} ngày)`, 'success')
+    showToast(`Đã nạp ${written} bản ghi (${days} ngày)`, 'success')
   } catch (error) {
-    return toast(`Lỗi: ${reasonOf(error)}`, 'error')
+    return showToast(`Lỗi: ${reasonOf(error)}`, 'error')
   }
   await loadDashboard()
 }

@@ -3,11 +3,12 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { periodFields, periodOf, stationWords } from '#moitruong/charts/period'
 import { LIMITS_CHANGED, LIMITS_STAY, readAudit } from '#moitruong/config/log'
 import { stats } from '#moitruong/core/analytics'
 import { normPt, PARAMS } from '#moitruong/core/limits'
-import { loadReadings, page, type ReportRow, stName, toast } from '#moitruong/page'
+import { loadReadings, page, type ReportRow, stName } from '#moitruong/page'
 import { PARAM_KEYS, type ParamKey, type ReadingDay } from '#records/environment'
 import { dayOf, showDay } from '#utils/dates'
 import { BaoCaoExcel, type ReportColumn } from '#utils/papers/excel-report'
@@ -77,7 +78,7 @@ export const open = () => {
 
 export async function exportReportExcel() {
   const { reportData } = page
-  if (!reportData) return toast('Chưa có dữ liệu báo cáo', 'error')
+  if (!reportData) return showToast('Chưa có dữ liệu báo cáo', 'error')
   const { rows, columns, from, to, limits } = reportData
   const cot: ReportColumn[] = [
     { ten: 'STT', rong: 4.5, kieu: 'stt' },

@@ -8,7 +8,7 @@ import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/page/progress'
 import { failure, redraw, skeleton } from '#components/screens'
 import { starred } from '#components/fields/starred'
-import { NhansuState } from '#nhansu/state'
+import { showToast } from '#components/toast'
 import type { Driver } from '#records/drivers'
 import { callFunction } from '#utils/server/functions'
 import { settings } from '#utils/settings'
@@ -43,7 +43,6 @@ let progress = ''
 let result: unknown
 let dialog: Dialog | undefined
 
-const { toast } = NhansuState
 const say = (text: string) => {
   progress = text
   redraw()
@@ -75,15 +74,15 @@ async function addDriver() {
   const name = field('driver').value.trim()
   if (!name) {
     field('driver').focus()
-    return toast('Nhập họ tên tài xế', 'error')
+    return showToast('Nhập họ tên tài xế', 'error')
   }
   let email: string | undefined
   try {
     email = newAddress(name, await usedAddresses(), settings.mailDomain)
   } catch (error) {
-    return toast(`Lỗi tạo tài khoản: ${shortError(error)}`, 'error')
+    return showToast(`Lỗi tạo tài khoản: ${shortError(error)}`, 'error')
   }
-  if (!email) return toast('Tên không hợp lệ (phải có chữ/số)', 'error')
+  if (!email) return showToast('Tên không hợp lệ (phải có chữ/số)', 'error')
   const [code, plate] = [codeOf(field('code').value), field('plate').value.trim()]
   const same = drivers.find((one) => one.hoTen?.toLowerCase() === name.toLowerCase())
   if (
@@ -108,10 +107,13 @@ async function addDriver() {
     if (code) await saveVehiclesOf({ ...driver, vehicles: [] }, [code])
     await Promise.all([loadDrivers(), loadVehicles(true)])
     show('')
-    toast(`${existed ? 'Đã gắn tài khoản có sẵn' : 'Đã tạo tài khoản'} ${email}${code ? ` + xe ${code}` : ''}`)
+    showToast(
+      `${existed ? 'Đã gắn tài khoản có sẵn' : 'Đã tạo tài khoản'} ${email}${code ? ` + xe ${code}` : ''}`,
+      'success',
+    )
   } catch (error) {
     console.error('[drivers]', error)
-    toast(`Lỗi tạo tài khoản: ${shortError(error)}`, 'error')
+    showToast(`Lỗi tạo tài khoản: ${shortError(error)}`, 'error')
     await loadDrivers().catch(console.error) // the profile may be there, without its account
     redraw()
   }
@@ -132,26 +134,26 @@ async function grantOne(driver: Driver) {
     await loadVehicles(true)
     const { existed } = await grantAccount(driver, password)
     const left = notMoved([driver])
-    toast(
+    showToast(
       `${existed ? 'Đã gắn tài khoản có sẵn' : 'Đã cấp'} ${driver.email} + chuyển xe${left}`,
       left ? 'warning' : 'success',
     )
   } catch (error) {
     console.error('[drivers]', error)
-    toast(`Lỗi: ${shortError(error)}`, 'error')
+    showToast(`Lỗi: ${shortError(error)}`, 'error')
   }
   redraw()
 }
 
 async function grantAll() {
   const waiting = drivers.filter(({ authCreated }) => !authCreated)
-  if (!waiting.length) return toast('Mọi tài xế đã có tài khoản', 'info')
+  if (!waiting.length) return showToast('Mọi tài xế đã có tài khoản', 'info')
   const password = await readyPassword()
   if (!password) return
   try {
     await loadVehicles(true)
   } catch (error) {
-    return toast(`Lỗi: ${shortError(error)}`, 'error')
+    return showToast(`Lỗi: ${shortError(error)}`, 'error')
   }
   const left = notMoved(waiting)
   const failures: string[] = []
@@ -165,8 +167,8 @@ async function grantAll() {
   }
   say('')
   const done = waiting.length - failures.length
-  if (failures.length) toast(`Cấp được ${done}, lỗi: ${failures.join(' | ')}${left}`, 'error')
-  else toast(`Đã cấp ${done} tài khoản + chuyển xe${left}`, left ? 'warning' : 'success')
+  if (failures.length) showToast(`Cấp được ${done}, lỗi: ${failures.join(' | ')}${left}`, 'error')
+  else showToast(`Đã cấp ${done} tài khoản + chuyển xe${left}`, left ? 'warning' : 'success')
 }
 
 async function changePasswords() {
@@ -205,7 +207,7 @@ async function changePasswords() {
       : nothing
   }`
   say('')
-  if (done) toast(`Đã đổi mật khẩu ${done} tài khoản`)
+  if (done) showToast(`Đã đổi mật khẩu ${done} tài khoản`, 'success')
 }
 
 async function resetPin({ email }: Driver) {
@@ -213,9 +215,9 @@ async function resetPin({ email }: Driver) {
   if (!(await ask({ title: `Đặt lại PIN cho ${email}?`, text, yes: 'Đặt lại PIN' }))) return
   try {
     await callFunction('gnxDatLaiPin', { email })
-    toast(`Đã đặt lại PIN cho ${email} — tài xế đặt PIN mới khi ký lần sau`)
+    showToast(`Đã đặt lại PIN cho ${email} — tài xế đặt PIN mới khi ký lần sau`, 'success')
   } catch (error) {
-    toast(`Không đặt lại được PIN: ${reasonOf(error)}`, 'error')
+    showToast(`Không đặt lại được PIN: ${reasonOf(error)}`, 'error')
   }
 }
 
@@ -230,9 +232,9 @@ async function remove({ email, hoTen, vehicles: codes = [] }: Driver) {
   try {
     await callFunction('gnxXoaTaiXe', { email })
     await Promise.all([loadDrivers(), loadVehicles(true)])
-    toast(`Đã xóa tài khoản ${email}`)
+    showToast(`Đã xóa tài khoản ${email}`, 'success')
   } catch (error) {
-    toast(`Lỗi xóa: ${reasonOf(error)}`, 'error')
+    showToast(`Lỗi xóa: ${reasonOf(error)}`, 'error')
   }
   redraw()
 }
@@ -243,11 +245,11 @@ async function saveVehicles() {
   try {
     // Nobody ticks more, or opens another driver's, until they are stored.
     await withProgress('Đang lưu…', () => saveVehiclesOf(chosen!, codes))
-    toast(`Đã lưu ${codes.length} xe cho ${chosen!.email}`)
+    showToast(`Đã lưu ${codes.length} xe cho ${chosen!.email}`, 'success')
     show('')
     await loadVehicles(true)
   } catch (error) {
-    toast(`Lỗi lưu xe: ${reasonOf(error)}`, 'error')
+    showToast(`Lỗi lưu xe: ${reasonOf(error)}`, 'error')
   }
   redraw()
 }

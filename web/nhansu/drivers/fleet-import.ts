@@ -1,5 +1,5 @@
 // The workbook of the vehicle fleet: its drivers get accounts and their vehicles.
-import { NhansuState } from '#nhansu/state'
+import { showToast } from '#components/toast'
 import type { Driver } from '#records/drivers'
 import { readSheets } from '#utils/papers/excel'
 import { reasonOf } from '#utils/reason'
@@ -56,13 +56,13 @@ export async function importFleet(file: File, say: (progress: string) => unknown
     const left = without.length ? ` ⚠ Không có số xe nên chưa nhập: ${without.join(', ')}` : ''
     const missing = unknown.length ? ` ⚠ Mã xe không có trong danh mục: ${unknown.join(' | ')}` : ''
     const wrong = failures.length ? ` Lỗi: ${failures.join(' | ')}` : ''
-    NhansuState.toast(
+    showToast(
       `Nhập xong ${all.length - failures.length}/${all.length} tài xế.${missing}${left}${wrong}`,
       failures.length ? 'error' : missing || left ? 'warning' : 'success',
     )
   } catch (error) {
     console.error('[drivers]', error)
-    NhansuState.toast(`Lỗi import: ${reasonOf(error)}`, 'error')
+    showToast(`Lỗi import: ${reasonOf(error)}`, 'error')
   } finally {
     say('')
   }

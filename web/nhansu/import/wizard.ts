@@ -6,6 +6,7 @@ import { openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { table } from '#components/tables/plain-table'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { fileField } from '#nhansu/file-field'
 import { NhansuMain } from '#nhansu/page'
 import { NhansuServices } from '#nhansu/services'
@@ -51,7 +52,6 @@ export function openImport() {
   let rows: SheetRow[] = []
   let columns: Columns = { match: '', cccd: '', email: '' }
   let matches: Match[] = []
-  const { toast } = NhansuState
   const go = (next: 1 | 2 | 3) => {
     step = next
     redraw()
@@ -62,19 +62,19 @@ export function openImport() {
       const sheets = (await readSheets(chosen, { merged: true })).map(({ rows }) => recordsOf(rows))
       const named = (rows: SheetRow[]) => Object.values(guessColumns(Object.keys(rows[0] ?? {}))).filter(Boolean).length
       const found = sheets.find((rows) => named(rows) > 1) ?? sheets[0] ?? [] // a cover may stand first
-      if (!found.length) return toast('File rỗng', 'error')
+      if (!found.length) return showToast('File rỗng', 'error')
       ;[rows, file] = [found, chosen.name]
       columns = guessColumns(Object.keys(found[0]!))
       go(2)
     } catch (error) {
       console.error('[import]', error)
-      toast(`Lỗi đọc file: ${reasonOf(error)}`, 'error')
+      showToast(`Lỗi đọc file: ${reasonOf(error)}`, 'error')
     }
   }
 
   async function preview() {
-    if (!columns.match) return toast('Chọn cột khớp', 'error')
-    if (!columns.cccd && !columns.email) return toast('Chọn ít nhất 1 cột CCCD/Email', 'error')
+    if (!columns.match) return showToast('Chọn cột khớp', 'error')
+    if (!columns.cccd && !columns.email) return showToast('Chọn ít nhất 1 cột CCCD/Email', 'error')
     const people = NhansuState.allPersonnel
     const found = matchRows(rows, columns, people)
     const cards = [...new Set(found.flatMap(({ person, cccd }) => (person && cccd ? cccd : [])))]
@@ -83,21 +83,21 @@ export function openImport() {
       matches = withHolders(found, new Map(cards.map((card, at) => [card, holders[at] ?? []])), people)
     } catch (error) {
       console.error('[import]', error)
-      return toast(`Chưa kiểm tra được số CCCD: ${reasonOf(error)}`, 'error')
+      return showToast(`Chưa kiểm tra được số CCCD: ${reasonOf(error)}`, 'error')
     }
     go(3)
   }
 
   async function execute() {
-    if (!matches.some(({ person }) => person)) return toast('Không có dòng nào khớp', 'error')
+    if (!matches.some(({ person }) => person)) return showToast('Không có dòng nào khớp', 'error')
     let updated: number
     try {
       updated = await storeMatches(matches)
     } catch (error) {
       console.error('[import]', error)
-      return toast(`Lỗi: ${reasonOf(error)}`, 'error')
+      return showToast(`Lỗi: ${reasonOf(error)}`, 'error')
     }
-    toast(`Đã cập nhật ${updated} nhân sự`)
+    showToast(`Đã cập nhật ${updated} nhân sự`, 'success')
     dialog.close()
     await NhansuMain.loadAll()
   }

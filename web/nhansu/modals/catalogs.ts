@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import { ask, askOnce } from '#components/dialog'
 import { type Form, ModalForm } from '#components/forms/modal-form'
 import { mayBeNamed } from '#components/forms/same-name'
+import { showToast } from '#components/toast'
 import type { Employee, TeamRow } from '#nhansu/core/people'
 import { nameOf, recodedShift } from '#nhansu/core/units'
 import { NhansuPerms } from '#nhansu/permissions'
@@ -32,7 +33,7 @@ const deleteButton = (run: () => unknown) =>
 async function tellWhatIsClosed(id: string, name: string) {
   const closed = await NhansuServices.closedTo(id).catch(() => [])
   const text = `Người của ${name} chưa thấy ${closed.join(', ')} ở Trang chủ: nhờ quản trị viên thêm phòng ban này ở trang Phân quyền › Cài đặt.`
-  if (closed.length) NhansuState.toast(text, 'warning', 0)
+  if (closed.length) showToast(text, 'warning', 0)
 }
 
 let department: Form | undefined
@@ -94,7 +95,7 @@ export function openFactoryForm(id?: string) {
     const people = NhansuState.allPersonnel.filter((person) => NhansuState.effFactory(person) === id).length
     const departments = NhansuState.departments.filter((one) => one.factory === id).length
     if (people || departments)
-      return NhansuState.toast(`Còn ${people} NV và ${departments} PB thuộc nhà máy — gỡ trước khi xóa`, 'error')
+      return showToast(`Còn ${people} NV và ${departments} PB thuộc nhà máy — gỡ trước khi xóa`, 'error')
     return confirmDeletion('nhà máy', stored?.name || id!, factory, () => NhansuServices.deleteFactory(id!))
   }
   factory = ModalForm.create('hrFactory', {
@@ -138,7 +139,7 @@ export function openTeamForm(id?: string | null, ofDepartment = '') {
   const home = stored?.department ?? (NhansuState.dept(ofDepartment) ? ofDepartment : '')
   const remove = () => {
     const members = NhansuState.allPersonnel.filter((person) => person.team === id).length
-    if (members) return NhansuState.toast(`Tổ còn ${members} thành viên — gỡ thành viên trước khi xóa`, 'error')
+    if (members) return showToast(`Tổ còn ${members} thành viên — gỡ thành viên trước khi xóa`, 'error')
     return confirmDeletion('tổ', stored?.name || id!, team, () => NhansuServices.deleteTeam(id!))
   }
   team = ModalForm.create('hrTeam', {
@@ -220,8 +221,8 @@ async function takeAlong(people: readonly Employee[], department: string) {
         stay.push(hoTen)
       })
   }, '')
-  if (stay.length) NhansuState.toast(`Chưa chuyển được ${stay.join(', ')}: nhờ quản trị viên.`, 'warning')
-  else NhansuState.toast(`Đã chuyển ${count} người`)
+  if (stay.length) showToast(`Chưa chuyển được ${stay.join(', ')}: nhờ quản trị viên.`, 'warning')
+  else showToast(`Đã chuyển ${count} người`, 'success')
 }
 
 /** A leader beyond the reach of who keeps the team stays to be chosen; one who has left the department does not. */

@@ -7,6 +7,7 @@ import { busyButton } from '#components/busy-button'
 import { openDialog } from '#components/dialog'
 import { withProgress } from '#components/page/progress'
 import { empty, failure, redraw, skeleton } from '#components/screens'
+import { showToast } from '#components/toast'
 import type { Row } from '#nhansu/core/people'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
@@ -52,7 +53,7 @@ export function openMultiPosition(id: string) {
   async function add() {
     const field = (name: string) => element.querySelector<HTMLSelectElement>(`[name=${name}]`)!.value
     const [departmentId, positionId] = [field('department'), field('position')]
-    if (!departmentId || !positionId) return NhansuState.toast('Chọn phòng ban + chức vụ', 'error')
+    if (!departmentId || !positionId) return showToast('Chọn phòng ban + chức vụ', 'error')
     last.type = field('type')
     const entry: EmployeePosition = {
       userId: id,

@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import type { Choice } from '#components/choices'
 import { askOnce, openDialog } from '#components/dialog'
 import { type Form, type FormField, ModalForm } from '#components/forms/modal-form'
+import { showToast } from '#components/toast'
 import { SHORTEST_PASSWORD, TO_READ } from '#nhansu/constants'
 import { type Employee, employeeOf, isOut } from '#nhansu/core/people'
 import { isDirector } from '#nhansu/core/rights'
@@ -282,17 +283,17 @@ async function save(
     const mark = person.isAdmin !== undefined && 'role' in changed && { isAdmin: changed.role === 'admin' }
     const fields = { ...fieldsOf(changed, values), ...mark }
     const saved = await store(() => NhansuServices.savePersonnel(person.id, fields, look))
-    if (saved && theirs.length) NhansuState.toast(mineStays(theirs), 'warning')
+    if (saved && theirs.length) showToast(mineStays(theirs), 'warning')
     const hasLeft = 'status' in changed && changed.status !== 'active'
     // Who comes back has again what nobody took from him when he left.
     if (saved && ('status' in changed || 'department' in changed)) {
       const department = changed.department ?? person.department ?? ''
       const kept = await whatStays(person, NhansuState.allTeams, hasLeft ? undefined : department)
-      if (kept) NhansuState.toast(kept, 'warning', TO_READ)
+      if (kept) showToast(kept, 'warning', TO_READ)
     }
     if (saved && 'employeeCode' in changed && !hasLeft) {
       const twice = await formerNumber(person)
-      if (twice) NhansuState.toast(twice, 'warning', TO_READ)
+      if (twice) showToast(twice, 'warning', TO_READ)
     }
     return saved
   }
@@ -337,7 +338,7 @@ export function openPassword(person: Employee) {
       label: 'Đặt mật khẩu',
       async run({ element }) {
         await NhansuServices.setUserPassword(person.id, element.querySelector('input')!.value)
-        NhansuState.toast('Đã đặt mật khẩu')
+        showToast('Đã đặt mật khẩu', 'success')
       },
     },
   })

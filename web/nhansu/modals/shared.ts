@@ -4,6 +4,7 @@ import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import type { Choice } from '#components/choices'
 import type { Form } from '#components/forms/modal-form'
+import { showToast } from '#components/toast'
 import { byName } from '#nhansu/core/people'
 import { nameOf, sortByOrder } from '#nhansu/core/units'
 import { NhansuMain } from '#nhansu/page'
@@ -12,14 +13,14 @@ import { toldApart } from '#utils/lists/namesakes'
 
 export const failed = (error: unknown) => {
   console.error('[personnel]', error)
-  NhansuState.toast(`Lỗi: ${reasonOf(error)}`, 'error')
+  showToast(`Lỗi: ${reasonOf(error)}`, 'error')
   return false
 }
 
 /** Says at the field and in a toast what is missing there; the form stays. */
 export function wrong(form: Form, key: string, message: string) {
   form.setFieldError(key, message)
-  NhansuState.toast(message, 'error')
+  showToast(message, 'error')
   return false
 }
 
@@ -30,7 +31,7 @@ export async function store(work: () => Promise<unknown>, message = 'Đã lưu')
   } catch (error) {
     return failed(error)
   }
-  if (message) NhansuState.toast(message)
+  if (message) showToast(message, 'success')
   NhansuMain.loadAll().catch(failed)
   return true
 }

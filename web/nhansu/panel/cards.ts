@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { reasonOf } from '#utils/reason'
 import { empty, redraw } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
+import { showToast } from '#components/toast'
 import { byName, type Employee, isFound, LAST } from '#nhansu/core/people'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
@@ -32,12 +33,12 @@ async function saveOrder(input: HTMLInputElement, person: Employee, department: 
   const order = input.validity.badInput ? undefined : readOrder(input.value)
   if (order === undefined) {
     input.value = ''
-    return NhansuState.toast('Số không hợp lệ', 'error')
+    return showToast('Số không hợp lệ', 'error')
   }
   try {
     await NhansuServices.setEmployeeOrder(person.id, department, order)
   } catch (error) {
-    return NhansuState.toast(`Lỗi: ${reasonOf(error)}`, 'error')
+    return showToast(`Lỗi: ${reasonOf(error)}`, 'error')
   }
   const { [department]: _before, ...others } = person.orderByDept ?? {}
   person.orderByDept = order === null ? others : { ...others, [department]: order }

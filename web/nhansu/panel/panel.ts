@@ -5,6 +5,7 @@ import { reasonOf } from '#utils/reason'
 import { type MenuItem, openMenu } from '#components/page/menu'
 import { failure, redraw, skeleton } from '#components/screens'
 import { filterSelect } from '#components/fields/select-field'
+import { showToast } from '#components/toast'
 import { WHOLE } from '#nhansu/core/units'
 import { NhansuModals, NhansuTaiXe } from '#nhansu/modals/modals'
 import { isUnread, loading, NhansuMain } from '#nhansu/page'
@@ -36,14 +37,14 @@ const dialogs = {
 
 async function handleAction(action: string, id?: string) {
   // A workbook would be empty, and a new person could be chosen no department and found no twin.
-  if (isUnread()) return NhansuState.toast('Danh sách nhân sự chưa tải xong. Hãy thử lại sau ít giây.', 'warning')
+  if (isUnread()) return showToast('Danh sách nhân sự chưa tải xong. Hãy thử lại sau ít giây.', 'warning')
   try {
     if (action === 'taixe-accounts') await NhansuTaiXe.mo()
     else if (action === 'export') await NhansuMain.exportExcel()
     else if (Object.hasOwn(dialogs, action)) await (dialogs as Record<string, (id?: string) => unknown>)[action]!(id)
   } catch (error) {
     console.error(`[${action}]`, error)
-    NhansuState.toast(`Lỗi: ${reasonOf(error)}`, 'error')
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
   }
 }
 

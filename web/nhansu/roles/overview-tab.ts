@@ -63,7 +63,7 @@ async function approveReq({ id, targetUserId, requesterId, appId = '', roles = [
       await updateDoc(doc(db, PERMISSION_REQUESTS, id), { status: 'pending' })
       throw error
     }
-    showToast(`Đã duyệt yêu cầu của ${userName(user)}`)
+    showToast(`Đã duyệt yêu cầu của ${userName(user)}`, 'success')
   } catch (error) {
     failed(error)
   }
@@ -75,7 +75,7 @@ async function rejectReq({ id }: Row<RightsRequest>) {
   if (reason === null) return
   try {
     await decide(id, 'rejected', reason)
-    showToast('Đã từ chối')
+    showToast('Đã từ chối', 'success')
   } catch (error) {
     failed(error)
   }

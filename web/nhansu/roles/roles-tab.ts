@@ -40,7 +40,7 @@ async function deleteRole(role: RoleDefinition) {
     return void failed(error)
   }
   await logAudit('DELETE_ROLE', role.appId, { roleId: role.roleId, roleName: name })
-  showToast('Đã xóa')
+  showToast('Đã xóa', 'success')
   await refresh()
 }
 
@@ -108,7 +108,7 @@ async function savePosRole(position: PositionRow) {
     return void failed(error)
   }
   if (turned.get(key) === sent) turned.delete(key)
-  showToast('Đã lưu vai trò mặc định theo chức vụ')
+  showToast('Đã lưu vai trò mặc định theo chức vụ', 'success')
   await refresh()
 }
 

@@ -53,7 +53,7 @@ async function save() {
     return void failed(error)
   }
   if (turned === sent) drop()
-  showToast('Đã lưu phòng ban được dùng ứng dụng')
+  showToast('Đã lưu phòng ban được dùng ứng dụng', 'success')
   await refresh()
 }
 

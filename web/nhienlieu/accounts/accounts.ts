@@ -9,12 +9,13 @@ import { filterSearch } from '#components/fields/search-field'
 import { filterSelect } from '#components/fields/select-field'
 import { tiles } from '#components/tables/tiles'
 import { unroll } from '#components/tables/unroll'
+import { showToast } from '#components/toast'
 import { hanMucVi } from '#records/fuel'
 import { showNumber } from '#utils/numbers'
 import { unaccented } from '#utils/text'
 import { fmtL } from '#nhienlieu/core/format'
 import { isOverdrawn, loaiTrongVi, tongHopVi, totalOfType, walletState, isBeyondLimit } from '#nhienlieu/core/wallets'
-import { page, tenLoaiTheoId, toast, type Wallet } from '#nhienlieu/page'
+import { page, tenLoaiTheoId, type Wallet } from '#nhienlieu/page'
 import { areWalletsUnread, walletTrouble } from '#nhienlieu/wallets/load'
 import { soDu } from '#nhienlieu/wallets/marks'
 import { moXemVi } from '#nhienlieu/wallets/statement'
@@ -44,7 +45,7 @@ async function xuatExcelVi() {
     await (await import('./export')).xuatExcelVi()
   } catch (error) {
     console.error('xuất ví', error)
-    toast(`Lỗi xuất Excel: ${reasonOf(error)}`, true)
+    showToast(`Lỗi xuất Excel: ${reasonOf(error)}`, 'error')
   }
 }
 

@@ -10,6 +10,7 @@ import { numberField } from '#components/fields/number-field'
 import { withProgress } from '#components/page/progress'
 import { redraw, typed } from '#components/screens'
 import { bounds } from '#components/forms/stands'
+import { showToast } from '#components/toast'
 import { FUEL_CATALOGS, WALLET_SETTINGS_FIELDS, type WalletSettings } from '#records/fuel'
 import { askBeforeLeaving } from '#utils/page/leaving'
 import { tellOfBoth } from '#utils/together/merged-members'
@@ -19,7 +20,7 @@ import { db, doc, getDocFromServer, runTransaction, serverTimestamp, type Transa
 import { readAmount, round } from '#utils/numbers'
 import { shortYearDay } from '#nhienlieu/core/format'
 import { firstStart } from '#nhienlieu/core/wallets'
-import { page, toast } from '#nhienlieu/page'
+import { page } from '#nhienlieu/page'
 import { type Colleague, dsNhanSu, loadPeople } from '#nhienlieu/people'
 import { personFinder } from '#nhienlieu/person-finder'
 import { merge, isEqual } from '#utils/together/merge'
@@ -69,7 +70,7 @@ async function startAgreed(start: string, stored: string) {
   if (start === stored) return true
   if (!start) return agreed('Tắt trừ ví tự động?', 'Các lượt đổ mới sẽ không trừ vào ví nữa (số đã trừ giữ nguyên).')
   if (start < firstStart(stored, today())) {
-    toast('Chỉ chọn được từ hôm kia trở đi (hệ thống quét lại 3 ngày gần nhất).', true)
+    showToast('Chỉ chọn được từ hôm kia trở đi (hệ thống quét lại 3 ngày gần nhất).', 'error')
     return false
   }
   if (stored && start > stored)
@@ -90,7 +91,7 @@ export async function luuThietLap() {
   was.hanMuc ??= 0
   const [start, limit] = [typed('tlNgayBatDau'), typed('tlHanMuc')]
   const litres = limit ? readAmount(limit) : 0
-  if (litres === null || litres < 0) return toast('Hạn mức ứng trước phải ≥ 0.', true)
+  if (litres === null || litres < 0) return showToast('Hạn mức ứng trước phải ≥ 0.', 'error')
   if (!(await startAgreed(start, was.ngayBatDau))) return
   const hanMuc = round(litres, 1)
   const { name, hoTen, username } = me.record!
@@ -111,9 +112,9 @@ export async function luuThietLap() {
     }
     // What is stored takes the place of the form: nobody is added or removed meanwhile.
     begin(await withProgress('Đang lưu…', () => runTransaction(db, store)))
-    toast('Đã lưu thiết lập ví.')
+    showToast('Đã lưu thiết lập ví.', 'success')
   } catch (error) {
-    toast(`Không lưu được: ${reasonOf(error)}`, true)
+    showToast(`Không lưu được: ${reasonOf(error)}`, 'error')
   }
   redraw()
 }

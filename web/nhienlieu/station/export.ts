@@ -1,4 +1,5 @@
 // The period as a workbook: each day, every fill, and the store's vouchers.
+import { showToast } from '#components/toast'
 import { fillKey, FUEL_LEDGER, holderFinder, type LedgerEntry } from '#records/fuel'
 import { showDay } from '#utils/dates'
 import { collection, db } from '#utils/db'
@@ -6,7 +7,7 @@ import { BaoCaoExcel, type ReportSheet } from '#utils/papers/excel-report'
 import { me } from '#utils/me'
 import { readNumber, round } from '#utils/numbers'
 import { readMany } from '#utils/lists/whole-collection'
-import { dayRecords, page, type Period, tenLoaiTheoId, toast } from '#nhienlieu/page'
+import { dayRecords, page, type Period, tenLoaiTheoId } from '#nhienlieu/page'
 import { chuoiDu, tongKhoang } from '#nhienlieu/core/period'
 import { toldHolders } from '#nhienlieu/core/wallets'
 import { readWallets } from '#nhienlieu/wallets/load'
@@ -25,7 +26,7 @@ async function payersOf({ tu, den }: Period) {
 
 export async function xuatExcel() {
   const days = dayRecords()
-  if (!days) return toast('Chi tiết của kỳ này chưa tải xong — thử lại sau giây lát.', true)
+  if (!days) return showToast('Chi tiết của kỳ này chưa tải xong — thử lại sau giây lát.', 'error')
   const xemTatCa = me.sees('fuel.see')
   if (xemTatCa && !page.dsVi.length) await readWallets() // unread, every card would be nobody's
   const { tu, den } = page.khoang
@@ -98,5 +99,6 @@ export async function xuatExcel() {
     ky: [],
   }
   const trang = [byDay, byFill, store].filter(({ dong }) => dong.length)
-  if (await BaoCaoExcel.xuatNhieu({ tenTep: `NhienLieu_${tu}_${den}.xlsx`, trang })) toast('Đã xuất Excel.')
+  if (await BaoCaoExcel.xuatNhieu({ tenTep: `NhienLieu_${tu}_${den}.xlsx`, trang }))
+    showToast('Đã xuất Excel.', 'success')
 }

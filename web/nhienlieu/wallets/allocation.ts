@@ -10,6 +10,7 @@ import { drawNow, empty, redraw, typed } from '#components/screens'
 import { tabBar } from '#components/page/frame'
 import { selectField } from '#components/fields/select-field'
 import { bounds } from '#components/forms/stands'
+import { showToast } from '#components/toast'
 import { type EntryKind, FUEL_LEDGER, hanMucVi, type LedgerEntry, WALLET_HOLDS } from '#records/fuel'
 import { addDays, showDay, today } from '#utils/dates'
 import { answered, collection, db, getDocs, query, type QueryConstraint, where } from '#utils/db'
@@ -19,7 +20,7 @@ import { newCode } from '#utils/codes'
 import { byText, codeKey } from '#utils/text'
 import { coDau, fmtL } from '#nhienlieu/core/format'
 import { newestFirst, isBeyondLimit } from '#nhienlieu/core/wallets'
-import { goiCF, page, tenLoaiTheoId, toast } from '#nhienlieu/page'
+import { goiCF, page, tenLoaiTheoId } from '#nhienlieu/page'
 import { type Colleague, dsNhanSu, loadPeople } from '#nhienlieu/people'
 import { personFinder } from '#nhienlieu/person-finder'
 import { bangButToan, type Entry } from './entries'
@@ -177,7 +178,7 @@ async function guiCap() {
         : adjusts && !ghiChu
           ? 'Điều chỉnh cần ghi lý do.'
           : ''
-  if (wrong || !nguoi) return toast(wrong, true)
+  if (wrong || !nguoi) return showToast(wrong, 'error')
   const { id: uid, hoTen } = nguoi
   const fuel = loaiId // another one may be chosen for the next slip meanwhile
   const act = adjusts ? 'điều chỉnh' : 'cấp'
@@ -210,11 +211,11 @@ async function guiCap() {
     await readAnew()
     // Where only the answer was lost, the slip is there.
     if (!recent.data?.some((one) => one.id === `phieu-${id}`))
-      return toast(`Không lập được phiếu: ${reasonOf(error)}`, true)
+      return showToast(`Không lập được phiếu: ${reasonOf(error)}`, 'error')
     balance = walletOf(uid)?.soDu?.[fuel] ?? 0
   }
   unanswered = undefined
-  toast(`Đã ${act} ${showNumber(lit, 1)} L cho ${hoTen} · số dư ${fmtL(balance)} L`)
+  showToast(`Đã ${act} ${showNumber(lit, 1)} L cho ${hoTen} · số dư ${fmtL(balance)} L`, 'success')
   if (entered() === sent) for (const id of FIELDS) (document.getElementById(id) as HTMLInputElement).value = ''
   await readAnew()
 }

@@ -3,7 +3,8 @@ import { html } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { typed } from '#components/screens'
-import { goiCF, toast } from '#nhienlieu/page'
+import { showToast } from '#components/toast'
+import { goiCF } from '#nhienlieu/page'
 import { lamMoiVi } from './load'
 
 /** `then`: shows again where the allocation stands. */
@@ -27,15 +28,15 @@ export function moHuyCap(refId: string, then: () => unknown) {
 async function xacNhanHuyCap(refId: string, then: () => unknown) {
   const ghiChu = typed('lyDoHuy')
   if (!ghiChu) {
-    toast('Cần ghi lý do huỷ.', true)
+    showToast('Cần ghi lý do huỷ.', 'error')
     return false
   }
   try {
     await goiCF('nhienLieuViCap', { kieu: 'huyCap', refId, ghiChu })
   } catch (error) {
-    toast(`Không huỷ được: ${reasonOf(error)}`, true)
+    showToast(`Không huỷ được: ${reasonOf(error)}`, 'error')
     return false
   }
-  toast('Đã huỷ phiếu cấp.')
+  showToast('Đã huỷ phiếu cấp.', 'success')
   await Promise.all([lamMoiVi(), then()])
 }

@@ -14,8 +14,8 @@ import { notify } from '#utils/notify'
 import { sum } from '#utils/numbers'
 import { fmtL } from '#nhienlieu/core/format'
 import { toldHolders } from '#nhienlieu/core/wallets'
-import { forgetMessages } from '#components/toast'
-import { goiCF, page, toast } from '#nhienlieu/page'
+import { showToast, forgetMessages } from '#components/toast'
+import { goiCF, page } from '#nhienlieu/page'
 import { type Colleague, dsNhanSu, loadPeople } from '#nhienlieu/people'
 import { personFinder } from '#nhienlieu/person-finder'
 import { lamMoiVi, MOST_PENDING, walletTrouble } from './load'
@@ -81,10 +81,10 @@ export function moSuaVi(id?: string, cards: readonly string[] = []) {
   function addCard(dialog: Dialog) {
     const entered = typed('suaThe')
     if (!entered) return
-    if (!CARD_CODE.test(entered) || entered === NO_CARD) return toast('Mã thẻ chỉ gồm chữ, số, gạch.', true)
+    if (!CARD_CODE.test(entered) || entered === NO_CARD) return showToast('Mã thẻ chỉ gồm chữ, số, gạch.', 'error')
     const code = cardAsKnown(entered, [...knownCards(), ...page.dsVi.flatMap((one) => one.the ?? [])])
     const other = otherHolder(code, holder?.id)
-    if (other) return toast(`Thẻ ${code} đang gắn cho ${other.hoTen} — gỡ ở ví đó trước.`, true)
+    if (other) return showToast(`Thẻ ${code} đang gắn cho ${other.hoTen} — gỡ ở ví đó trước.`, 'error')
     the = [...new Set([...the, code])]
     ;(document.getElementById('suaThe') as HTMLInputElement).value = ''
     dialog.changed = true
@@ -93,7 +93,7 @@ export function moSuaVi(id?: string, cards: readonly string[] = []) {
 
   async function luuVi(dialog: Dialog) {
     if (!holder) {
-      toast('Chưa chọn người dùng.', true)
+      showToast('Chưa chọn người dùng.', 'error')
       return false
     }
     if (typed('suaThe')) {
@@ -109,10 +109,10 @@ export function moSuaVi(id?: string, cards: readonly string[] = []) {
       const { daTruChoGan, khac } = await goiCF('nhienLieuViLuu', call)
       const charged = daTruChoGan > 0 ? ` Đã trừ ${daTruChoGan} lượt đổ chờ gán của thẻ mới.` : ''
       forgetMessages() // complaints about cards that were typed before
-      toast(`Đã lưu ví.${charged}`)
+      showToast(`Đã lưu ví.${charged}`, 'success')
       if (khac.length) notify(mineStays(khac), 'warning')
     } catch (error) {
-      toast(`Không lưu được: ${reasonOf(error)}`, true)
+      showToast(`Không lưu được: ${reasonOf(error)}`, 'error')
       return false
     }
     await lamMoiVi()

@@ -110,7 +110,7 @@ export async function moFormBieuMau(ctx: ScreenContext, id?: number) {
 async function napChuan(ctx: ScreenContext) {
   try {
     const { da_them } = await ctx.cho(() => carbonApi.bieuMau.napChuan(ctx.duAnId!))
-    showToast(da_them ? `Đã thêm ${da_them} biểu mẫu.` : 'Kỳ này đã có đủ bộ biểu mẫu chuẩn.')
+    showToast(da_them ? `Đã thêm ${da_them} biểu mẫu.` : 'Kỳ này đã có đủ bộ biểu mẫu chuẩn.', 'success')
   } catch (error) {
     showToast(reasonOf(error), 'error')
   }

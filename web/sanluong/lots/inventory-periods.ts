@@ -65,7 +65,7 @@ export async function openPeriods() {
     const text = `${showNumber(lots)} bản kiểm kê của kỳ này sẽ mất, không khôi phục được.${hand} Danh mục lô giữ nguyên.`
     if (!(await ask({ title: `Xóa kỳ ${showDay(asOf)}?`, text, yes: 'Xóa kỳ này', no: 'Giữ lại', danger: true })))
       return
-    showToast(`Đã xóa kỳ ${showDay(asOf)}: ${showNumber(await removePeriod(asOf))} bản kiểm kê.`)
+    showToast(`Đã xóa kỳ ${showDay(asOf)}: ${showNumber(await removePeriod(asOf))} bản kiểm kê.`, 'success')
     await read()
   }
   const row = (period: Period) =>

@@ -387,7 +387,7 @@ export async function saveOutsideGarden(dialog: Dialog) {
   } catch (error) {
     return refuse(`Lỗi lưu: ${reasonOf(error)}`)
   }
-  showToast(`Đã lưu vườn ngoài ${code} (${lots.length} lô)`)
+  showToast(`Đã lưu vườn ngoài ${code} (${lots.length} lô)`, 'success')
   void loadRegister().catch(() => redraw())
 }
 
@@ -412,7 +412,7 @@ export async function doiTrangThai() {
   } catch (error) {
     return showToast(`Lỗi: ${reasonOf(error)}`, 'error')
   }
-  showToast(stop ? `Đã ngừng dùng ${ma}` : `Đã dùng lại ${ma}`)
+  showToast(stop ? `Đã ngừng dùng ${ma}` : `Đã dùng lại ${ma}`, 'success')
   dialog?.close()
   drawNow()
   void loadRegister().catch(() => redraw())

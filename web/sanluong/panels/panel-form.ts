@@ -325,10 +325,10 @@ async function save(form: Form, dialog: Dialog) {
     const text = 'Chỉ khi ngày cũ là nhập nhầm. Đổi người thì chọn công nhân mới trước.'
     if (isOtherDay && !(await ask({ title, text, yes: 'Sửa ngày', no: 'Xem lại' }))) return false
     await changePanel(form.id, change, form.first)
-    showToast(`Đã lưu phần cạo "${form.code}".`)
+    showToast(`Đã lưu phần cạo "${form.code}".`, 'success')
   } else {
     const made = await createPanels({ ...form, ordinal: Number(form.number.trim() || '1') })
-    showToast(`Đã tạo phần cạo ${made.join(', ')}.`)
+    showToast(`Đã tạo phần cạo ${made.join(', ')}.`, 'success')
   }
   await loadPc()
   void refreshAssignNote()

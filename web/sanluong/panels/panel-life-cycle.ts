@@ -40,7 +40,7 @@ export async function carryOut(write: () => Promise<unknown>, failed: string, do
   }
   await loadPc()
   void refreshAssignNote()
-  if (done) showToast(done)
+  if (done) showToast(done, 'success')
   return true
 }
 
@@ -144,7 +144,7 @@ export async function movePanelsWithLots(codes: readonly string[]) {
   }
   if (!(await carryOut(move, 'Lỗi chuyển phần cạo'))) return
   const moved = count - countOf(left)
-  if (!left.length) return showToast(`Đã chuyển ${moved} phần cạo.`)
+  if (!left.length) return showToast(`Đã chuyển ${moved} phần cạo.`, 'success')
   const reasons = left.map(({ panel, reason }) => `• ${panel.idvc_phancao}: ${reason}`).join('\n')
   await showAlert(
     `Đã chuyển ${moved}/${count} phần cạo. Còn ở điểm cũ (🧮 Đối soát ở Danh mục phần cạo cũng liệt kê):\n${reasons}`,

@@ -278,6 +278,7 @@ async function saveXfer(move: Transfer, dialog: Dialog) {
     void refreshAssignNote()
     showToast(
       `Đã chuyển điểm tiếp nhận. Giải phóng ${freed} phần cạo, nhận ${acquired}, đóng ${closedCount} phân công cũ.`,
+      'success',
     )
   } catch (error) {
     logError(error)

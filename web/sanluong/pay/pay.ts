@@ -125,7 +125,7 @@ export async function saveDongia(typed: TypedPrices) {
       transaction.set(priceRef(UNIT_PRICES), prices)
     })
     payTab.prices = prices
-    showToast('✅ Đã lưu đơn giá')
+    showToast('✅ Đã lưu đơn giá', 'success')
   } catch (error) {
     await showAlert(`Lỗi lưu đơn giá: ${reasonOf(error)}`)
     return false
@@ -159,7 +159,7 @@ export async function saveDgNguon(typed: TypedPrices) {
       })
     payTab.funds = funds
     const whose = team === ALL_TEAMS ? 'Chung' : doiName(team) || team
-    showToast(`✅ Đã lưu đơn giá ${NGUON_LABEL[source] ?? source} · ${whose}.`)
+    showToast(`✅ Đã lưu đơn giá ${NGUON_LABEL[source] ?? source} · ${whose}.`, 'success')
   } catch (error) {
     await showAlert(`Lỗi lưu: ${reasonOf(error)}`)
     return false

@@ -15,7 +15,7 @@ export const teamName = (id: string) => doiName(id) || id
 
 async function save(head: string[], rows: Cell[][], sheet: string, file: string) {
   await saveSheet([head, ...rows], sheet, file)
-  showToast(`Đã xuất ${rows.length} dòng`)
+  showToast(`Đã xuất ${rows.length} dòng`, 'success')
 }
 
 export async function exportYield() {

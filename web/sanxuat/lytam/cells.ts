@@ -20,7 +20,6 @@ import { showRounded, showExact, toNumber } from './core/numbers'
 import { gioChuan } from './core/times'
 import { addToWorkbook, findRow, mayRemove, operation, mayDo, daySync, TabLyTam, isDayUnread } from './workbook'
 
-export const toast = showToast
 /** Says what is wrong with a form, which stays open: `if (!row.xe) return refuse('Nhập số xe')`. */
 export function refuse(message: string): false {
   showToast(message, 'error')
@@ -232,7 +231,7 @@ export function moModal(title: unknown, body: () => unknown, options: BookFormOp
         } catch (error) {
           if (error instanceof Refused) return refuse(error.message)
           console.error('[LyTam]', error)
-          toast(failed + reasonOf(error), 'error')
+          showToast(failed + reasonOf(error), 'error')
           return false
         }
       },

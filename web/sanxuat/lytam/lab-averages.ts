@@ -1,8 +1,9 @@
 // Brings the laboratory's averages to where the samples are used: trucks, feed tanks, the day's results, storage lots.
+import { showToast } from '#components/toast'
 import { reasonOf } from '#utils/reason'
 import { FieldPath, serverTimestamp } from '#utils/db'
 import { enteredAt } from './core/lot-tests'
-import { dayText, toast } from './cells'
+import { dayText } from './cells'
 import type { LabRun } from '#records/latex-workbook'
 import { workOf } from '#sanxuat/late-work'
 import { sampleAverages, dayFields, leftBy, OTHER_SAMPLE, sampleOf, splitSample, averagesFor } from './lab-tests'
@@ -71,5 +72,5 @@ export async function applyAverages(
       problem = reasonOf(error)
     }
   }
-  if (problem) toast(`Chưa điền được KQ vào lô: ${problem}`, 'error')
+  if (problem) showToast(`Chưa điền được KQ vào lô: ${problem}`, 'error')
 }

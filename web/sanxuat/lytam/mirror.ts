@@ -1,9 +1,9 @@
 // Where a storage lot's latex came from, and its copy for traceability made by hand: otherwise the server makes it after each
 // change (`backend/sanxuat/jobs/latex-copies`).
+import { showToast } from '#components/toast'
 import type { StorageLot } from '#records/latex-workbook'
 import { callFunction } from '#utils/server/functions'
 import { reasonOf } from '#utils/reason'
-import { toast } from './cells'
 import { daysOfOrigin, type Origin, originOf } from './origin'
 import { readDay, addToWorkbook, mayOrRefuse } from './workbook'
 
@@ -17,9 +17,9 @@ export async function dongBoEudr(lot: string) {
   if (!mayOrRefuse('edit')) return
   try {
     await callFunction('copyLatexLot', { lot })
-    toast('Đã đồng bộ 1 lô sang EUDR')
+    showToast('Đã đồng bộ 1 lô sang EUDR', 'success')
   } catch (error) {
-    toast(`Chưa đồng bộ được sang EUDR: ${reasonOf(error)}`, 'error')
+    showToast(`Chưa đồng bộ được sang EUDR: ${reasonOf(error)}`, 'error')
   }
 }
 

@@ -4,6 +4,7 @@ import { busyButton } from '#components/busy-button'
 import { ask, askOnce } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { unlessTyped } from '#components/fields/unless-typed'
+import { showToast } from '#components/toast'
 import type { Indicator, KindParameters, Limit, LimitSet, WorkbookSettings } from '#records/latex-workbook'
 import { FAC } from '#records/latex-workbook'
 import { mineStays } from '#utils/together/both-told'
@@ -11,7 +12,7 @@ import { db, runTransaction, setDoc } from '#utils/db'
 import { fieldAt, withFields } from '#utils/documents/field-at'
 import { merge } from '#utils/together/merge'
 import { showExact, toNumber } from './core/numbers'
-import { formCell, valueIn, cellNumber, dongModal, moModal, refuse, toast } from './cells'
+import { formCell, valueIn, cellNumber, dongModal, moModal, refuse } from './cells'
 import {
   defaultSettings,
   DV_CT,
@@ -205,8 +206,8 @@ export async function luuCauHinh() {
   if (!(await askOnce(cells.flatMap(farFromDefault), cells[0] ?? document))) return false
   const names = new Map(cells.map(({ dataset, ariaLabel }) => [dataset.cf!, ariaLabel ?? '']))
   const both = await storeCells(names.set('TY_TRONG', 'Tỷ trọng'), { ...read.settings, TY_TRONG: densityTyped })
-  if (both.length) toast(mineStays(both), 'warning')
-  else toast('Đã lưu thông số QTCN — áp dụng ngay')
+  if (both.length) showToast(mineStays(both), 'warning')
+  else showToast('Đã lưu thông số QTCN — áp dụng ngay', 'success')
   return true
 }
 
@@ -245,9 +246,9 @@ async function khoiPhucCauHinh() {
   try {
     await store({ SPEC: {}, TCVN6314: {}, TY_TRONG: null })
     dongModal()
-    toast('Đã khôi phục mặc định')
+    showToast('Đã khôi phục mặc định', 'success')
   } catch (error) {
-    toast(`Lỗi: ${reasonOf(error)}`, 'error')
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
   }
 }
 

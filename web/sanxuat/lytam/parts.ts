@@ -5,11 +5,12 @@ import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw, skeleton } from '#components/screens'
 import { bounds } from '#components/forms/stands'
+import { showToast } from '#components/toast'
 import type { Indicators, LimitSet, TruckRow } from '#records/latex-workbook'
 import { LAB_SAMPLE_FIELDS } from '#records/latex-workbook-fields'
 import { datCT, type Verdict } from './core/limits'
 import { showRounded, toNumber } from './core/numbers'
-import { formCell, judgedCell, refuse, formHeading, toast } from './cells'
+import { formCell, judgedCell, refuse, formHeading } from './cells'
 import { listenToLots, listenToSlips, listState, TabLyTam } from './workbook'
 import { DV_CT, INDICATOR_DECIMALS, TEN_CT } from './specification'
 
@@ -106,7 +107,7 @@ export const computedCell = (
 
 /** Says that something is saved, and when it is only on this device. */
 export const saySaved = (sent: boolean, text: string) =>
-  toast(sent ? text : `${text} — trên máy này, sẽ gửi ${whenSent()}`)
+  showToast(sent ? text : `${text} — trên máy này, sẽ gửi ${whenSent()}`, 'success')
 
 /** Asks, removes and says what became of it: `remove` answers false while it waits. True when it is gone. */
 export async function askAndRemove(
@@ -120,7 +121,7 @@ export async function askAndRemove(
     return true
   } catch (error) {
     console.error('[LyTam]', error)
-    toast(failed + reasonOf(error), 'error')
+    showToast(failed + reasonOf(error), 'error')
     return false
   }
 }

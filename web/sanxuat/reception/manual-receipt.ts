@@ -126,7 +126,7 @@ async function store(data: Partial<FactoryReceipt>, id?: string, shown: Record<s
   const saved = id
     ? await correctReceipt(doc(db, FACTORY_RECEIPTS, id), changes, { status, assignedTo, ...updateStamps() }, { shown })
     : await storeRecord(FACTORY_RECEIPTS, record)
-  if (saved) showToast(id ? 'Cập nhật thành công!' : 'Tạo phiếu thành công!')
+  if (saved) showToast(id ? 'Cập nhật thành công!' : 'Tạo phiếu thành công!', 'success')
   else showToast('Đã lưu offline!', 'warning')
   loadFactoryReceipts()
 }
@@ -137,7 +137,7 @@ export async function deleteManualReceipt({ id, receiptNo }: Pick<Receipt, 'id' 
   if (!(await showConfirm(`Xóa phiếu ${receiptNo}?`))) return
   try {
     await deleteDoc(doc(db, FACTORY_RECEIPTS, id))
-    showToast('Đã xóa!')
+    showToast('Đã xóa!', 'success')
   } catch (error) {
     showToast(`Lỗi xóa dữ liệu: ${reasonOf(error)}`, 'error')
   }

@@ -126,7 +126,7 @@ export async function luuCauHinh(shown: MaterialNorms = TabVatTu._ch) {
   }
   const mine = { ...read.norms, ky: { quanDoc: typed('vtKyQD'), lapBang: typed('vtKyLB') } }
   try {
-    showToast(`Đã lưu định mức${(await storeNorms(shown, mine)) ? '' : heldText()}`)
+    showToast(`Đã lưu định mức${(await storeNorms(shown, mine)) ? '' : heldText()}`, 'success')
     return true
   } catch (error) {
     console.error('[VatTu]', error)

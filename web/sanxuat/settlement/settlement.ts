@@ -383,7 +383,7 @@ async function khoiPhuc() {
   try {
     const sent = await storeNorms(TabVatTu._ch, { cach: {}, norm: {} })
     dongModal()
-    showToast(`Đã khôi phục QĐ 868${sent ? '' : heldText()}`)
+    showToast(`Đã khôi phục QĐ 868${sent ? '' : heldText()}`, 'success')
   } catch (error) {
     showToast(`Lỗi: ${reasonOf(error)}`, 'error')
   }

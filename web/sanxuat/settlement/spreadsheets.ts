@@ -189,7 +189,7 @@ export async function storeImport() {
     showToast(`Lỗi ghi: ${reasonOf(error)}`, 'error')
     return false
   }
-  showToast(`Đã nạp ${ds.length} tháng từ ${ten}`)
+  showToast(`Đã nạp ${ds.length} tháng từ ${ten}`, 'success')
   TabVatTu._nhap = null
   chooseInView({ _nam: nam, _thang: last.thang, _xem: 'qt' })
   return true
@@ -295,7 +295,7 @@ export async function xuatExcel() {
     fillSheet(book.addWorksheet(`T${month}`, { pageSetup: { paperSize: 9, orientation: 'portrait' } }))
     const file = `Quyet toan vat tu hoa chat VA-LT T${month}-${year}.xlsx`
     await saveWorkbook(book, file)
-    showToast(`Đã tải ${file}`)
+    showToast(`Đã tải ${file}`, 'success')
   } catch (error) {
     console.error('[VatTu] Excel', error)
     showToast(`Lỗi xuất Excel: ${reasonOf(error)}`, 'error')

@@ -127,7 +127,7 @@ export async function saveVoucher({ date, ...values }: Partial<VoucherValues>, i
   const seen = warehouse.vouchers.find((one) => one.id === id)
   const saved = await storeRecord(WAREHOUSE_VOUCHERS, record, id, { seen, words: voucherTypes })
   if (!saved) return showToast(`Chưa gửi được: đã lưu tạm trên máy, sẽ gửi ${whenSent()}.`, 'warning')
-  showToast(id ? 'Cập nhật thành công!' : 'Tạo phiếu thành công!')
+  showToast(id ? 'Cập nhật thành công!' : 'Tạo phiếu thành công!', 'success')
   void loadWarehouse()
 }
 

@@ -5,6 +5,7 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { currentTab, goToTab, startFrame } from '#components/page/frame'
 import { failure, redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import * as page from '#giamsatmu/page'
 import { fillCnOptions, fillToOptions } from '#giamsatmu/unit-choice'
 import { cnList, readMoves } from '#giamsatmu/who-was-where'
@@ -105,8 +106,9 @@ async function followLink() {
   if (!(minutes ? await switchTab('bb', minutes) : tab && (await switchTab(tab)))) await goToTab()
 }
 
+const types = { ok: 'success', err: 'error', info: 'info' } as const
+const toast = (message: unknown, type: keyof typeof types = 'info') => showToast(message, types[type])
 const {
-  toast,
   escaped: esc,
   showFigure: fmt,
   today,

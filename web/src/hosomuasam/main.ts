@@ -7,7 +7,7 @@ import { topBar } from '#components/page/frame'
 import { narrow } from '#components/page/narrow'
 import { inAddress } from '#components/page/place'
 import { failure, redraw, show, skeleton } from '#components/screens'
-import { toast } from '#hosomuasam/messages'
+import { showToast } from '#components/toast'
 import { loadIndex, loadSettings, taiDsGoi, loadLatestChanges, followPackages } from '#hosomuasam/packages/lists'
 import { closePackage, moGoi, leavePackage } from '#hosomuasam/packages/open-package'
 import { veBen } from '#hosomuasam/packages/sidebar'
@@ -99,7 +99,7 @@ async function open(user: CurrentUser) {
     await load()
   } catch (error) {
     console.error(error)
-    toast(`Lỗi tải dữ liệu: ${reasonOf(error)}`, 'loi')
+    showToast(`Lỗi tải dữ liệu: ${reasonOf(error)}`, 'error')
     // Nothing was read: an empty list would say that there are no packages.
     return show('page', () =>
       frame(

@@ -5,6 +5,7 @@ import { reasonOf } from '#utils/reason'
 import { goToTab, startFrame } from '#components/page/frame'
 import { redraw } from '#components/screens'
 import { tabFiles } from '#components/page/tab-files'
+import { showToast } from '#components/toast'
 import { APP } from '#nhansu/core/rights'
 import { loading, NhansuMain } from '#nhansu/page'
 import { NhansuPerms } from '#nhansu/permissions'
@@ -55,7 +56,7 @@ async function open(user: CurrentUser) {
     console.error(error)
     loading.state = 'failed'
     redraw()
-    NhansuState.toast(`Lỗi tải dữ liệu: ${reasonOf(error)}`, 'error')
+    showToast(`Lỗi tải dữ liệu: ${reasonOf(error)}`, 'error')
   }
 }
 

@@ -291,7 +291,7 @@ export async function tinhLai(save = false) {
       tinhTu = from
       frameState.daDoi = carbonApi.tinh.dauVao(id) !== from // somebody wrote meanwhile
     })
-    if (save) showToast('Đã lưu kết quả lần tính.')
+    if (save) showToast('Đã lưu kết quả lần tính.', 'success')
   } catch (error) {
     return baoLoi(error)
   }

@@ -1,13 +1,13 @@
 // An order beside the one that the same person sent in the session before.
 import { html } from 'lit-html'
 import { openDialog } from '#components/dialog'
+import { showToast } from '#components/toast'
 import { SUPPLY_ORDERS, SUPPLY_SESSIONS, type SupplyOrder, type SupplySession } from '#records/supplies'
 import { instantOf, thisMoment } from '#utils/dates'
 import { answered, collection, db, doc, getDoc, getDocs, limit, orderBy, type Query, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { reasonOf } from '#utils/reason'
 import { countOf, getAggregatedItemsForDept } from '#vpp/core/lines'
-import { showToast } from '#vpp/page'
 
 async function firstOf<Found>(from: Query) {
   const found = answered(await getDocs(from)).docs[0]
@@ -17,20 +17,20 @@ async function firstOf<Found>(from: Query) {
 export async function compareWithPrevious(id: string) {
   try {
     const order = (await getDoc(doc(db, SUPPLY_ORDERS, id))).data() as SupplyOrder | undefined
-    if (!order) return showToast('error', 'Không tìm thấy đơn hàng')
+    if (!order) return showToast('Không tìm thấy đơn hàng', 'error')
     const sessions = collection(db, SUPPLY_SESSIONS)
     const current = order.sessionId
       ? ((await getDoc(doc(sessions, order.sessionId))).data() as SupplySession | undefined)
       : undefined
     const before = where('createdAt', '<', instantOf(current?.createdAt ?? null) ?? thisMoment())
     const previous = await firstOf<SupplySession>(query(sessions, before, orderBy('createdAt', 'desc'), limit(1)))
-    if (!previous) return showToast('warning', 'Không có đợt trước để so sánh')
+    if (!previous) return showToast('Không có đợt trước để so sánh', 'warning')
     const theirs = [where('sessionId', '==', previous.id), where('requesterId', '==', order.requesterId)]
     const earlier = await firstOf<SupplyOrder>(query(collection(db, SUPPLY_ORDERS), ...theirs, limit(1)))
     showCompareModal({ ...order, id }, earlier, current ?? {}, previous)
   } catch (error) {
     console.error('[VPP]', error)
-    showToast('error', `Lỗi khi so sánh đơn: ${reasonOf(error)}`)
+    showToast(`Lỗi khi so sánh đơn: ${reasonOf(error)}`, 'error')
   }
 }
 

@@ -1,4 +1,5 @@
 // Every decision of the older approval: the order must still wait at the level, and its history tells the decision.
+import { showToast } from '#components/toast'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import type { OrderStatus, Stage, StageEntry, SupplyOrder } from '#records/supplies'
@@ -6,7 +7,7 @@ import { arrayUnion, serverTimestamp } from '#utils/db'
 import { sendOrderStatusNotification } from '#vpp/notices/queue'
 import { historyEntry } from '#vpp/orders/history'
 import { leftOut, type Step, takeSteps, type Taken } from '#vpp/orders/steps'
-import { myRecord, showToast } from '#vpp/page'
+import { myRecord } from '#vpp/page'
 import type { Level } from '#vpp/core/approval-levels'
 import type { Decision } from '#vpp/core/decision-notice'
 import { hasSameLines } from '#vpp/core/lines'
@@ -99,11 +100,11 @@ interface Said {
 export async function tell(work: Promise<Taken>, { done, failed, reload = () => {}, type = 'success' }: Said) {
   try {
     const taken = await work
-    if (taken.left.length) showToast('warning', `Bỏ qua: ${leftOut(taken.left)}`)
-    if (taken.done.length || !taken.left.length) showToast(type, done(taken.done.length))
+    if (taken.left.length) showToast(`Bỏ qua: ${leftOut(taken.left)}`, 'warning')
+    if (taken.done.length || !taken.left.length) showToast(done(taken.done.length), type)
   } catch (error) {
     console.error('[VPP]', error)
-    showToast('error', `${failed}: ${reasonOf(error)}`)
+    showToast(`${failed}: ${reasonOf(error)}`, 'error')
     void reload()
     return false
   }

@@ -5,6 +5,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/busy-button'
 import { ask, openDialog } from '#components/dialog'
 import { empty, redraw, typed } from '#components/screens'
+import { showToast } from '#components/toast'
 import type { StageEntry, SupplyOrder } from '#records/supplies'
 import { serverTimestamp } from '#utils/db'
 import { me } from '#utils/me'
@@ -12,7 +13,7 @@ import { type DepartmentGroup, groupByDepartment } from '#vpp/core/by-department
 import { hasSameLines } from '#vpp/core/lines'
 import { viewOrder } from '#vpp/orders/order-view'
 import { countPieces, codeOf } from '#vpp/orders/steps'
-import { myRecord, showToast } from '#vpp/page'
+import { myRecord } from '#vpp/page'
 import { codeOfUnit } from '#vpp/people'
 import { decideTogether, type DecisionWrite, entry, ofOthers, tell } from './decide'
 import { action, type Desk } from './desk'
@@ -140,7 +141,7 @@ function openRefusal(title: string, level: Level, run: (refusal: Refusal, back: 
       async run() {
         const reason = chosen === OTHER ? typed('rejectOther') : chosen
         if (!reason) {
-          showToast('error', chosen ? 'Vui lòng nhập lý do từ chối' : 'Vui lòng chọn lý do từ chối')
+          showToast(chosen ? 'Vui lòng nhập lý do từ chối' : 'Vui lòng chọn lý do từ chối', 'error')
           return false
         }
         const fields = { ...decision(level, back ? 'requestEdit' : 'rejected', reason), rejectionReason: reason }

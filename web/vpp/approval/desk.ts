@@ -14,10 +14,10 @@ import { downloadOrderButton } from '#vpp/orders/download'
 import { editOrderAsApprover } from '#vpp/orders/editor'
 import { viewOrder } from '#vpp/orders/order-view'
 import { newestFirst, countPieces, readOrders, codeOf } from '#vpp/orders/steps'
-import { showToast } from '#vpp/page'
 import { loadPersonnelData } from '#vpp/people'
 import { type ReadingState, reading } from '#components/tables/reading'
 import { filterSelect } from '#components/fields/select-field'
+import { showToast } from '#components/toast'
 import { type Level, type LevelKey, levels } from '#vpp/core/approval-levels'
 import { shownAt } from './decide'
 import { swipeCards } from './swipe'
@@ -70,7 +70,7 @@ export const hasTicks = ({ byDepartment }: Desk) => me.writes && !byDepartment &
 /** The ids of the ticked rows, in the order of the rows; a warning when there are none. */
 export function tickedIn({ ticked }: Desk, rows: readonly SupplyOrder[]) {
   const ids = rows.flatMap(({ id }) => (ticked.has(id) ? id : []))
-  if (!ids.length) showToast('warning', 'Chọn ít nhất 1 đơn')
+  if (!ids.length) showToast('Chọn ít nhất 1 đơn', 'warning')
   return ids
 }
 

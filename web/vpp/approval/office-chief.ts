@@ -12,8 +12,9 @@ import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { countOf } from '#vpp/core/lines'
 import { readOrders } from '#vpp/orders/steps'
-import { myRecord, showToast } from '#vpp/page'
+import { myRecord } from '#vpp/page'
 import { reading } from '#components/tables/reading'
+import { showToast } from '#components/toast'
 import { decideEach, type DecisionWrite, entry, refusal, tell } from './decide'
 import { departmentsView, departmentSwitch } from './departments'
 import { action, departmentFilter, hasTicks, makeDesk, ordersTable, tickedIn } from './desk'
@@ -56,7 +57,7 @@ const route = (ids: string[]) =>
 /** All that wait, whatever the filters show. */
 export async function routeToExecutive() {
   const ids = (list.data ?? []).map(({ id }) => id)
-  if (!ids.length) return showToast('error', 'Không có đơn để trình')
+  if (!ids.length) return showToast('Không có đơn để trình', 'error')
   if (await ask({ title: `Trình ${ids.length} đơn lên Lãnh đạo phê duyệt?`, yes: 'Trình' })) await route(ids)
 }
 

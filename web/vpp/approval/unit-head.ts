@@ -5,13 +5,13 @@ import { busyButton } from '#components/busy-button'
 import { ask, askReason, type Dialog, openDialog } from '#components/dialog'
 import { typed } from '#components/screens'
 import { filterSelect } from '#components/fields/select-field'
+import { showToast } from '#components/toast'
 import type { SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import type { Anomaly } from '#vpp/core/baselines'
 import { statusBadge } from '#vpp/orders/my-orders'
 import { countPieces, codeOf } from '#vpp/orders/steps'
-import { showToast } from '#vpp/page'
 import { loadSessions, sessionChoices, sessionsRead } from '#vpp/sessions/sessions'
 import { calculateProductBaselines, detectAnomalies } from './baselines'
 import { approval, decideEach, type DecisionWrite, entry, refusal, tell } from './decide'
@@ -109,7 +109,7 @@ const approveOrder = (id: string) =>
 
 async function rejectOrder(id: string, dialog: Dialog) {
   const reason = typed('approveNotes')
-  if (!reason) return showToast('warning', 'Vui lòng nhập lý do từ chối')
+  if (!reason) return showToast('Vui lòng nhập lý do từ chối', 'warning')
   const said = { done: () => 'Đã từ chối đơn', failed: 'Lỗi từ chối đơn', reload: loadPendingOrders }
   if (await tell(decideEach([id], refused(reason)), said)) dialog.close()
 }

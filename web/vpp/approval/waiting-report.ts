@@ -1,11 +1,11 @@
 // The waiting orders as an Excel workbook: by product, by order, line by line.
+import { showToast } from '#components/toast'
 import type { SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
 import { BaoCaoExcel } from '#utils/papers/excel-report'
 import { unaccented } from '#utils/text'
 import { lineKey, sumProducts } from '#vpp/core/lines'
 import { codeOf, countPieces } from '#vpp/orders/steps'
-import { showToast } from '#vpp/page'
 import { dayInFileName, reportDay, excelFileName, reportSheet } from '#vpp/reports'
 
 export interface Demand {
@@ -81,8 +81,8 @@ function waitingSheets(orders: readonly SupplyOrder[], suffix: string, scope: st
 }
 
 export async function exportWaitingOrders(orders: readonly SupplyOrder[], base: string, suffix: string, scope: string) {
-  if (!orders.length) return showToast('warning', 'Không có đơn để xuất')
+  if (!orders.length) return showToast('Không có đơn để xuất', 'warning')
   const trang = waitingSheets(orders, suffix, scope)
   if (await BaoCaoExcel.xuatNhieu({ tenTep: excelFileName(`${base}_${dayInFileName()}.xlsx`), trang }))
-    showToast('success', 'Đã tải file Excel')
+    showToast('Đã tải file Excel', 'success')
 }

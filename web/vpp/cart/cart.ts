@@ -1,8 +1,9 @@
 // The cart: at most one line for each product, kept until it is sent or the page is left.
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { publish } from '#utils/modules'
 import { countOf, hasSameUnit } from '#vpp/core/lines'
-import { allProducts, cart, showToast } from '#vpp/page'
+import { allProducts, cart } from '#vpp/page'
 
 export const cartCount = () => countOf(cart)
 /** After every change of `cart`. */
@@ -30,11 +31,11 @@ export function tellOfUnits(lines: readonly { productId: string; unit?: string }
       ? `${product.name} (${unit} → ${product.unit || 'Cái'})`
       : []
   })
-  if (recounted.length) showToast('warning', `Đơn vị tính đã đổi, xem lại số lượng: ${recounted.join(', ')}`)
+  if (recounted.length) showToast(`Đơn vị tính đã đổi, xem lại số lượng: ${recounted.join(', ')}`, 'warning')
 }
 
 export function addToCart(productId: string) {
-  if (putInCart(productId, 1)) showToast('success', `Đã thêm ${allProducts.find(({ id }) => id === productId)!.name}`)
+  if (putInCart(productId, 1)) showToast(`Đã thêm ${allProducts.find(({ id }) => id === productId)!.name}`, 'success')
 }
 
 export function setCartQty(at: number, typed: unknown) {

@@ -3,11 +3,12 @@ import { html, nothing } from 'lit-html'
 import { goToField, refusalOf } from '#components/fields/field-marks'
 import { numberField } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import type { OrderLine, SupplyOrder, SupplyProduct } from '#records/supplies'
 import { publish } from '#utils/modules'
 import { countOf, hasSameUnit } from '#vpp/core/lines'
 import { readOrders } from '#vpp/orders/steps'
-import { allProducts, myRecord, showToast } from '#vpp/page'
+import { allProducts, myRecord } from '#vpp/page'
 import { putInCart } from './cart'
 import { QUANTITY } from './quantity'
 
@@ -57,7 +58,7 @@ function addAIProductToCart(productId: string, fallback = 1) {
   const field = document.getElementById(fieldOf(productId)) as HTMLInputElement | null
   if (field && refusalOf(field)) return goToField(field)
   const quantity = field ? Number.parseInt(field.value, 10) : fallback
-  if (quantity > 0 && putInCart(productId, quantity)) showToast('success', `Đã thêm ${quantity} sản phẩm vào giỏ`)
+  if (quantity > 0 && putInCart(productId, quantity)) showToast(`Đã thêm ${quantity} sản phẩm vào giỏ`, 'success')
 }
 
 function toggleAIRecommendations() {

@@ -1,6 +1,7 @@
 // The request letter of an order: saved as PDF, signed outside the suite, and read again by the clerk's intake.
 import { reasonOf } from '#utils/reason'
 import { printInFrame } from '#components/print/print-frame'
+import { showToast } from '#components/toast'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { showDay, thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
@@ -9,7 +10,6 @@ import { publish } from '#utils/modules'
 import { PRINT_STYLES } from '#utils/papers/printed-sheets'
 import { settings } from '#utils/settings'
 import { orderIn } from '#vpp/orders/steps'
-import { showToast } from '#vpp/page'
 
 const look = `
   @page { size: A4; margin: 20mm 15mm 15mm 25mm } ${PRINT_STYLES}
@@ -69,11 +69,11 @@ export async function inGiayDeNghiTheoId(id: string) {
     const order = orderIn(await getDocFromServer(doc(db, SUPPLY_ORDERS, id)))
     if (order) return moGiayDeNghi(order, page)
     page?.close()
-    showToast('error', 'Không tìm thấy đơn')
+    showToast('Không tìm thấy đơn', 'error')
   } catch (error) {
     page?.close()
     console.error('[VPP]', error)
-    showToast('error', `Lỗi mở giấy đề nghị: ${reasonOf(error)}`)
+    showToast(`Lỗi mở giấy đề nghị: ${reasonOf(error)}`, 'error')
   }
 }
 

@@ -2,6 +2,7 @@
 import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import type { OrderLine, SupplyOrder } from '#records/supplies'
 import { newCode } from '#utils/codes'
 import { thisMoment } from '#utils/dates'
@@ -14,7 +15,7 @@ import { TT_CHO_KY } from '#vpp/constants'
 import { countOf } from '#vpp/core/lines'
 import { closedNow } from '#vpp/core/ordering-window'
 import { loadMyOrders } from '#vpp/orders/my-orders'
-import { allProducts, allSessions, cart, myRecord, refill, showToast } from '#vpp/page'
+import { allProducts, allSessions, cart, myRecord, refill } from '#vpp/page'
 import { knowsDuties, learnAnew } from '#vpp/people'
 import { loadSessions } from '#vpp/sessions/sessions'
 import { codes, orderEntry, type SentOrder } from './order-entry'
@@ -91,7 +92,7 @@ onChanged('outbox', ({ arrived }) => {
 
 export async function submitOrder() {
   if (ordering.sending) return
-  if (!cart.length) return showToast('error', 'Giỏ hàng trống')
+  if (!cart.length) return showToast('Giỏ hàng trống', 'error')
   if (!ordering.sessionId && !lineIsAway()) {
     // One that was opened since could not be chosen: opened anew, the page would have an empty cart.
     ordering.sending = true
@@ -99,7 +100,7 @@ export async function submitOrder() {
     ordering.sending = false
     redraw()
   }
-  if (!ordering.sessionId) return showToast('error', 'Vui lòng chọn đợt đăng ký')
+  if (!ordering.sessionId) return showToast('Vui lòng chọn đợt đăng ký', 'error')
   // What is added after the question belongs to the next order.
   const agreed: CartState = { sessionId: ordering.sessionId, items: cart.map((line) => ({ ...line })) }
   const lines = agreed.items.map(({ name, quantity }) => `${name} x${quantity}`).join('\n')
@@ -121,7 +122,7 @@ export async function submitOrder() {
     ordering.sending = false
     redraw()
     page?.close()
-    return showToast('error', refusal)
+    return showToast(refusal, 'error')
   }
   let entry: SentOrder | undefined
   let isThere: boolean
@@ -138,7 +139,7 @@ export async function submitOrder() {
     page?.close()
     console.error('[VPP]', error)
     if (!isOffline(error)) await learnAnew().catch(console.warn) // sent again, the order is from his department of today
-    return showToast('error', `Lỗi gửi đơn: ${reasonOf(error)}`)
+    return showToast(`Lỗi gửi đơn: ${reasonOf(error)}`, 'error')
   } finally {
     ordering.sending = false
     redraw()
@@ -157,8 +158,8 @@ export async function submitOrder() {
       awaited.set(entry, page)
     }
     showToast(
-      'warning',
       'Đơn đã giữ trên máy và tự gửi khi máy chủ nhận được. Gửi xong, in giấy đề nghị ở “Đơn của tôi”.',
+      'warning',
     )
     return true
   }
@@ -166,7 +167,7 @@ export async function submitOrder() {
   void loadSessions()
   const letter = letterOf(entry)
   moGiayDeNghi(letter, page)
-  showToast('success', `Đã gửi đơn ${letter.maDK} — lưu giấy đề nghị thành PDF và trình ký trên eOffice`)
+  showToast(`Đã gửi đơn ${letter.maDK} — lưu giấy đề nghị thành PDF và trình ký trên eOffice`, 'success')
   return true
 }
 

@@ -4,10 +4,11 @@ import { ask, askReason } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { type OrderLine, SUPPLY_TEMPLATES } from '#records/supplies'
 import { addDoc, answered, collection, db, deleteDoc, doc, getDocs, query, serverTimestamp, where } from '#utils/db'
 import { publish } from '#utils/modules'
-import { cart, myRecord, refill, showToast } from '#vpp/page'
+import { cart, myRecord, refill } from '#vpp/page'
 import { reportDay } from '#vpp/reports'
 import { putInCart, tellOfUnits } from './cart'
 
@@ -37,7 +38,7 @@ export async function loadUserTemplates() {
 }
 
 export async function saveCurrentAsTemplate() {
-  if (!cart.length) return showToast('warning', 'Giỏ hàng trống, không thể lưu template')
+  if (!cart.length) return showToast('Giỏ hàng trống, không thể lưu template', 'warning')
   const items = cart.map(({ productId, name, quantity, unit }) => ({ productId, productName: name, quantity, unit }))
   const value = `Template ${reportDay()}`
   const name = await askReason('Nhập tên cho template:', { label: 'Tên', yes: 'Lưu template', value, optional: true })
@@ -47,9 +48,9 @@ export async function saveCurrentAsTemplate() {
     await addDoc(collection(db, SUPPLY_TEMPLATES), { userId, userName, name, items, createdAt: serverTimestamp() })
   } catch (error) {
     console.error('[VPP]', error)
-    return showToast('error', `Lỗi lưu template: ${reasonOf(error)}`)
+    return showToast(`Lỗi lưu template: ${reasonOf(error)}`, 'error')
   }
-  showToast('success', `Đã lưu template "${name}"`)
+  showToast(`Đã lưu template "${name}"`, 'success')
   await loadUserTemplates()
 }
 
@@ -60,7 +61,7 @@ async function applyTemplate(id: string) {
   if (!(await ask({ title, text: 'Giỏ hàng hiện tại sẽ được giữ nguyên.', yes: 'Áp dụng' }))) return
   const merged = items.filter(({ productId, quantity }) => putInCart(productId, quantity))
   tellOfUnits(merged)
-  showToast('success', `Đã thêm ${merged.length} sản phẩm từ template`)
+  showToast(`Đã thêm ${merged.length} sản phẩm từ template`, 'success')
 }
 
 export async function deleteTemplate(id: string) {
@@ -70,9 +71,9 @@ export async function deleteTemplate(id: string) {
     await deleteDoc(doc(db, SUPPLY_TEMPLATES, id))
   } catch (error) {
     console.error('[VPP]', error)
-    return showToast('error', `Lỗi xóa template: ${reasonOf(error)}`)
+    return showToast(`Lỗi xóa template: ${reasonOf(error)}`, 'error')
   }
-  showToast('success', 'Đã xóa template')
+  showToast('Đã xóa template', 'success')
   await loadUserTemplates()
 }
 

@@ -2,6 +2,7 @@
 import { whenPageReturns } from '#utils/lists/coming-back'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { type OrderLine, SUPPLY_LETTERS, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { thisMoment } from '#utils/dates'
 import { arrayUnion, db, deleteField, doc, runTransaction, serverTimestamp } from '#utils/db'
@@ -13,7 +14,7 @@ import { calculateItemChanges, countOf, outsideId } from '#vpp/core/lines'
 import { freeCode } from '#vpp/orders/free-code'
 import { historyEntry } from '#vpp/orders/history'
 import { codeOf, takeStep } from '#vpp/orders/steps'
-import { allDepartments, allPersonnel, allProducts, myRecord, showToast } from '#vpp/page'
+import { allDepartments, allPersonnel, allProducts, myRecord } from '#vpp/page'
 import { areCountedAlike } from './core/matching'
 import { keptOf } from './core/reading'
 import { chosenSession, findDuplicates, isReady, type Letter, letters, matchAgain, tinhLai, vbTaiDonCho } from './batch'
@@ -123,16 +124,16 @@ export async function vbXacNhan(position: number) {
     await findDuplicates(letter)
     letter.trangThai = 'xong'
     tinhLai(letter)
-    if (!isReady(letter)) return showToast('warning', 'Văn bản này vừa được nhận ở máy khác')
+    if (!isReady(letter)) return showToast('Văn bản này vừa được nhận ở máy khác', 'warning')
     letter.trangThai = 'luu'
     letter.maDon = await store(letter)
     letter.trangThai = 'da-nhan'
     for (const twin of letters) if (twin !== letter && twin.hash === letter.hash) twin.trungTep = letter.maDon
-    showToast('success', `Đã nhận văn bản — đơn ${letter.maDon}`)
+    showToast(`Đã nhận văn bản — đơn ${letter.maDon}`, 'success')
   } catch (error) {
     console.error('[VPP]', error)
     letter.trangThai = 'xong'
-    showToast('error', `Lỗi nhận văn bản: ${reasonOf(error)}`)
+    showToast(`Lỗi nhận văn bản: ${reasonOf(error)}`, 'error')
   }
   await vbTaiDonCho()
   matchAgain()

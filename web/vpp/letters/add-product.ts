@@ -5,12 +5,13 @@ import { openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { typed } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
+import { showToast } from '#components/toast'
 import { SUPPLY_PRODUCTS, type SupplyProduct } from '#records/supplies'
 import { newCode } from '#utils/codes'
 import { db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { NHOM_SP } from '#vpp/constants'
-import { allProducts, showToast } from '#vpp/page'
+import { allProducts } from '#vpp/page'
 import { everyProduct, loadProducts } from '#vpp/products/products'
 import { letters, vbGoiY } from './batch'
 import { khoaTen } from './core/matching'
@@ -38,7 +39,7 @@ export function vbThemSP(letter: number, line: number) {
 async function vbLuuSP(letter: number, line: number, id: string) {
   const [name, unit] = [typed('vbTenSP'), typed('vbDvtSP')]
   if (!name || !unit) {
-    showToast('warning', 'Điền tên và đơn vị tính')
+    showToast('Điền tên và đơn vị tính', 'warning')
     return false
   }
   const product: Omit<SupplyProduct, 'id'> = {
@@ -54,7 +55,7 @@ async function vbLuuSP(letter: number, line: number, id: string) {
     if (same) {
       vbGoiY(letter, line, same.id)
       const paused = allProducts.some(({ id }) => id === same.id) ? '' : ' (đang tạm ngưng)'
-      showToast('info', `"${same.name}" đã có trong danh mục${paused} — đã chọn cho dòng này`)
+      showToast(`"${same.name}" đã có trong danh mục${paused} — đã chọn cho dòng này`, 'info')
       return true
     }
     const now = serverTimestamp()
@@ -63,13 +64,13 @@ async function vbLuuSP(letter: number, line: number, id: string) {
     console.error('[VPP]', error)
     const refused = (error as { code?: string }).code === 'permission-denied'
     const why = refused ? 'tài khoản chưa có quyền Văn thư/Admin app VPP' : reasonOf(error)
-    showToast('error', `Lỗi thêm sản phẩm: ${why}`)
+    showToast(`Lỗi thêm sản phẩm: ${why}`, 'error')
     return false
   }
   await loadProducts()
   if (!allProducts.some((one) => one.id === id)) allProducts.push({ ...product, id })
   vbGoiY(letter, line, id)
-  showToast('success', `Đã thêm "${name}" vào danh mục và chọn cho dòng này`)
+  showToast(`Đã thêm "${name}" vào danh mục và chọn cho dòng này`, 'success')
   return true
 }
 

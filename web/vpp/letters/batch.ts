@@ -1,6 +1,7 @@
 // The signed letters that the clerk has dropped: read by the AI one after another, matched, checked, corrected.
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { askAi } from '#utils/server/ai-gateway'
 import { fileToBase64 } from '#utils/server/base64'
@@ -13,7 +14,7 @@ import { TEP_TOI_DA, TT_CHO_VAN_BAN } from '#vpp/constants'
 import { isOfDepartment } from '#vpp/core/department-scope'
 import { outsideId } from '#vpp/core/lines'
 import { newestFirst, orderIn, readOrders, codeOf } from '#vpp/orders/steps'
-import { allDepartments, allProducts, allSessions, refill, showToast } from '#vpp/page'
+import { allDepartments, allProducts, allSessions, refill } from '#vpp/page'
 import { canhBaoVanBan, type Check } from './core/checks'
 import {
   areCountedAlike,
@@ -106,10 +107,10 @@ const isReadable = ({ name, type }: File) => /pdf|image\/(?!svg)/i.test(type) ||
 const shownAs = (file: File) => (file.type.startsWith('image/') ? file : new Blob([file], { type: 'application/pdf' }))
 
 export function themTep(files: readonly File[]) {
-  if (!intake.session) return showToast('warning', 'Chọn đợt đăng ký trước khi tải văn bản')
+  if (!intake.session) return showToast('Chọn đợt đăng ký trước khi tải văn bản', 'warning')
   for (const file of files) {
-    if (!isReadable(file)) showToast('warning', `${file.name}: chỉ nhận PDF hoặc ảnh`)
-    else if (file.size > TEP_TOI_DA) showToast('warning', `${file.name}: tệp quá 15 MB`)
+    if (!isReadable(file)) showToast(`${file.name}: chỉ nhận PDF hoặc ảnh`, 'warning')
+    else if (file.size > TEP_TOI_DA) showToast(`${file.name}: tệp quá 15 MB`, 'warning')
     else letters.push(newLetter(file))
   }
   redraw()
@@ -373,7 +374,7 @@ export function vbChonSP(letter: number, line: number, name: string) {
   const product =
     allProducts.find((one) => one.name === typed) ?? allProducts.find((one) => khoaTen(one.name) === khoaTen(typed))
   if (product) return change(letter, line, { productId: product.id, cach: 'chon-tay' })
-  showToast('warning', `Không có "${typed}" trong danh mục — chọn từ danh sách gợi ý, hoặc bấm "Ngoài danh mục"`)
+  showToast(`Không có "${typed}" trong danh mục — chọn từ danh sách gợi ý, hoặc bấm "Ngoài danh mục"`, 'warning')
   redraw()
 }
 

@@ -4,6 +4,7 @@ import { openDialog } from '#components/dialog'
 import { goToTab } from '#components/page/frame'
 import { openMenu } from '#components/page/menu'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { type Broadcast, BROADCASTS, USER_NOTIFICATIONS, type UserNotification } from '#records/notices'
 import { instantOf, showDayTime, type StoredDate } from '#utils/dates'
 import {
@@ -22,7 +23,7 @@ import {
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { reasonOf } from '#utils/reason'
-import { myRecord, refill, showToast } from '#vpp/page'
+import { myRecord, refill } from '#vpp/page'
 
 export interface Notice {
   id: string
@@ -130,10 +131,10 @@ export async function markAllNotificationsRead() {
   for (const notice of notices) if (!notice.isRead) batch.update(doc(db, notice.source, notice.id), readMark(notice))
   try {
     await batch.commit()
-    showToast('success', 'Đã đánh dấu tất cả đã đọc')
+    showToast('Đã đánh dấu tất cả đã đọc', 'success')
   } catch (error) {
     console.error('[VPP]', error)
-    showToast('error', `Lỗi đánh dấu đã đọc: ${reasonOf(error)}`)
+    showToast(`Lỗi đánh dấu đã đọc: ${reasonOf(error)}`, 'error')
   }
   await loadNotifications()
 }

@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import { forget } from '#components/page/drawing'
 import { show } from '#components/screens'
 import { whenStill } from '#components/page/when-still'
+import { showToast } from '#components/toast'
 import { SUPPLY_SUBSCRIPTIONS } from '#records/supplies'
 import { db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { me } from '#utils/me'
@@ -16,7 +17,7 @@ import {
   saveLastToken,
   takePushToken,
 } from '#utils/account/push'
-import { myRecord, showToast } from '#vpp/page'
+import { myRecord } from '#vpp/page'
 import { loadSessions } from '#vpp/sessions/sessions'
 import { loadNotifications } from './bell'
 
@@ -103,14 +104,14 @@ function dismissNotificationBanner() {
 async function requestVPPNotificationPermission() {
   try {
     if ((await Notification.requestPermission()) !== 'granted')
-      return showToast('warning', 'Khong the bat thong bao. Vui long cho phep thong bao trong cai dat trinh duyet.')
+      return showToast('Khong the bat thong bao. Vui long cho phep thong bao trong cai dat trinh duyet.', 'warning')
     const token = client && (await takePushToken(client))
     ready = !!token && (await saveVppFcmToken(token))
-    if (ready) showToast('success', 'Da bat thong bao thanh cong!')
-    else showToast('warning', 'Khong the bat thong bao. Vui long thu lai.')
+    if (ready) showToast('Da bat thong bao thanh cong!', 'success')
+    else showToast('Khong the bat thong bao. Vui long thu lai.', 'warning')
   } catch (error) {
     console.warn('[FCM]', error)
-    showToast('error', 'Loi khi bat thong bao')
+    showToast('Loi khi bat thong bao', 'error')
   } finally {
     closeBanner()
   }
@@ -119,7 +120,7 @@ async function requestVPPNotificationPermission() {
 /** A message that arrives while the page is open. */
 function handleVPPNotification({ notification, data }: PushMessage) {
   const title = notification?.title || data?.title || 'Thông báo VPP'
-  showToast('info', `${title}: ${notification?.body || data?.body || ''}`)
+  showToast(`${title}: ${notification?.body || data?.body || ''}`, 'info')
   void loadNotifications()
   if (data?.type === 'NEW_SESSION') void loadSessions()
   if (data?.type === 'GOODS_ARRIVED') changed('ownOrders')

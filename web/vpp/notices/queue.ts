@@ -1,5 +1,6 @@
 // Notices that the server sends to phones and bells: a new session, goods that have arrived, an order's decision.
 import { ask } from '#components/dialog'
+import { showToast } from '#components/toast'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import {
@@ -27,7 +28,7 @@ import { publish } from '#utils/modules'
 import { ISSUED, READY } from '#vpp/constants'
 import { type Decision, decisionMessage } from '#vpp/core/decision-notice'
 import { codeOf } from '#vpp/core/order-code'
-import { allSessions, myRecord, showToast } from '#vpp/page'
+import { allSessions, myRecord } from '#vpp/page'
 import { loadSessions } from '#vpp/sessions/sessions'
 import { chosen } from '#vpp/warehouse/lists'
 
@@ -54,11 +55,11 @@ export async function notifyNewSession(sessionId: string, sessionName: string, e
 /** The goods of the session that is chosen in the warehouse. */
 export async function notifyGoodsArrived() {
   const sessionId = chosen.session
-  if (!sessionId) return showToast('warning', 'Vui lòng chọn một đợt đăng ký để thông báo')
+  if (!sessionId) return showToast('Vui lòng chọn một đợt đăng ký để thông báo', 'warning')
   try {
     const place = doc(db, SUPPLY_SESSIONS, sessionId)
     const session = (await getDocFromServer(place)).data() as SupplySession | undefined
-    if (!session) return showToast('error', 'Không tìm thấy thông tin đợt đăng ký')
+    if (!session) return showToast('Không tìm thấy thông tin đợt đăng ký', 'error')
     const { name: sessionName, notifiedAt } = session
     if (notifiedAt) {
       const text = `Đợt "${sessionName}" đã được thông báo vào ${showDay(notifiedAt)}.\n\nBạn có muốn gửi thông báo lại không?`
@@ -67,14 +68,14 @@ export async function notifyGoodsArrived() {
     const title = `Gửi thông báo nhận hàng cho tất cả người có đơn trong đợt "${sessionName}"?`
     const text = 'Thông báo sẽ được push đến điện thoại của người dùng.'
     if (!(await ask({ title, text, yes: 'Gửi thông báo' }))) return
-    showToast('info', 'Đang gửi thông báo...')
+    showToast('Đang gửi thông báo...', 'info')
     const ready = query(
       collection(db, SUPPLY_ORDERS),
       where('sessionId', '==', sessionId),
       where('status', 'in', [...READY, ISSUED]),
     )
     const orders = (await getDocsFromServer(ready)).docs.map((one) => one.data() as SupplyOrder)
-    if (!orders.length) return showToast('warning', 'Không có đơn đã duyệt trong đợt này')
+    if (!orders.length) return showToast('Không có đơn đã duyệt trong đợt này', 'warning')
     const userIds = [...new Set(orders.map(({ requesterId }) => requesterId).filter(Boolean))]
     const body = `Văn phòng phẩm đợt "${sessionName}" đã về. Vui lòng đến Văn Thư để nhận.`
     const message = { title: '📦 VPP đã về - Hãy đến nhận hàng', body }
@@ -89,11 +90,11 @@ export async function notifyGoodsArrived() {
     })
     const copy = allSessions.find(({ id }) => id === sessionId)
     if (copy) copy.notifiedAt = thisMoment()
-    showToast('success', `Đã gửi thông báo đến ${userIds.length} người dùng`)
+    showToast(`Đã gửi thông báo đến ${userIds.length} người dùng`, 'success')
     await loadSessions()
   } catch (error) {
     console.error('[VPP]', error)
-    showToast('error', `Lỗi khi gửi thông báo: ${reasonOf(error)}`)
+    showToast(`Lỗi khi gửi thông báo: ${reasonOf(error)}`, 'error')
   }
 }
 

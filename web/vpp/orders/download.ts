@@ -1,5 +1,6 @@
 // One order as an Excel sheet, and the button for it in a row of any list.
 import { button } from '#components/button'
+import { showToast } from '#components/toast'
 import { reasonOf } from '#utils/reason'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
@@ -7,16 +8,15 @@ import { db, doc, getDocFromServer } from '#utils/db'
 import { BaoCaoExcel } from '#utils/papers/excel-report'
 import { publish } from '#utils/modules'
 import { plainLetters } from '#utils/text'
-import { showToast } from '#vpp/page'
 import { codeOf, orderIn } from './steps'
 import { dayInFileName, sessionLabel, excelFileName, reportSheet } from '#vpp/reports'
 
 async function exportSingleOrder(id: string) {
   try {
     const order = orderIn(await getDocFromServer(doc(db, SUPPLY_ORDERS, id)))
-    if (!order) return showToast('error', 'Không tìm thấy đơn hàng')
+    if (!order) return showToast('Không tìm thấy đơn hàng', 'error')
     const { items, requesterName, department, sessionName, createdAt, status } = order
-    if (!items.length) return showToast('warning', 'Đơn không có mặt hàng nào')
+    if (!items.length) return showToast('Đơn không có mặt hàng nào', 'warning')
     const about = [
       `Người đề nghị: ${requesterName || '-'}`,
       `Đơn vị: ${department || '-'}`,
@@ -36,10 +36,10 @@ async function exportSingleOrder(id: string) {
       tenTep: excelFileName(`DonVPP_${who}_${codeOf(order)}_${dayInFileName()}.xlsx`),
       trang: [reportSheet('Don hang', 'ĐƠN ĐỀ NGHỊ VĂN PHÒNG PHẨM', about, rows)],
     })
-    if (done) showToast('success', `Đã tải đơn của ${requesterName || 'người đề nghị'}`)
+    if (done) showToast(`Đã tải đơn của ${requesterName || 'người đề nghị'}`, 'success')
   } catch (error) {
     console.error('[VPP]', error)
-    showToast('error', `Lỗi xuất đơn: ${reasonOf(error)}`)
+    showToast(`Lỗi xuất đơn: ${reasonOf(error)}`, 'error')
   }
 }
 

@@ -6,6 +6,7 @@ import { openDialog } from '#components/dialog'
 import { goToField, refusalOf } from '#components/fields/field-marks'
 import { numberField } from '#components/fields/number-field'
 import { redraw, typed } from '#components/screens'
+import { showToast } from '#components/toast'
 import { type OrderLine, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { arrayUnion, db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
 import { publish } from '#utils/modules'
@@ -16,7 +17,7 @@ import { QUANTITY, quantityLine } from '#vpp/cart/quantity'
 import { CHANGEABLE, TT_CHO_KY, TT_SAU_KY } from '#vpp/constants'
 import { approvesAt } from '#vpp/core/rights'
 import { calculateItemChanges, countOf, hasSameUnit, lineKey, mergeLines } from '#vpp/core/lines'
-import { allProducts, showToast, userPermissions } from '#vpp/page'
+import { allProducts, userPermissions } from '#vpp/page'
 import { historyEntry } from './history'
 import { codeOf, orderIn } from './steps'
 
@@ -41,7 +42,7 @@ function reloadLists(asApprover: boolean, saved?: () => unknown) {
 async function openEditor(id: string, asApprover: boolean, saved?: () => unknown) {
   let order: SupplyOrder
   const late = (why: string) => {
-    showToast('error', why)
+    showToast(why, 'error')
     reloadLists(asApprover, saved)
   }
   try {
@@ -50,7 +51,7 @@ async function openEditor(id: string, asApprover: boolean, saved?: () => unknown
     order = stored
   } catch (error) {
     console.error('[VPP]', error)
-    return showToast('error', `Lỗi mở sửa đơn: ${reasonOf(error)}`)
+    return showToast(`Lỗi mở sửa đơn: ${reasonOf(error)}`, 'error')
   }
   if (!mayEdit(order, asApprover)) return late(LATE)
   editingOrderItems = (order.items ?? []).map((line) => ({ ...line }))
@@ -102,7 +103,7 @@ function renderEditOrderItems(pressed = () => {}) {
 
 export function addProductToEditOrder() {
   const productId = typed('editOrderProduct')
-  if (!productId) return showToast('error', 'Vui lòng chọn sản phẩm')
+  if (!productId) return showToast('Vui lòng chọn sản phẩm', 'error')
   const product = allProducts.find(({ id }) => id === productId)
   if (!product) return
   const field = document.getElementById('editOrderQuantity') as HTMLInputElement
@@ -111,15 +112,15 @@ export function addProductToEditOrder() {
   const line = editingOrderItems.find((one) => one.productId === productId)
   if (line && !hasSameUnit(line, product))
     return showToast(
-      'error',
       `${product.name} nay tính theo ${product.unit || 'Cái'}, dòng trong đơn còn theo ${line.unit || 'Cái'}: xóa dòng đó rồi thêm lại đủ số lượng.`,
+      'error',
     )
   if (line) line.quantity += quantity
   else editingOrderItems.push({ productId, name: product.name, unit: product.unit, quantity })
   ;(document.getElementById('editOrderProduct') as HTMLSelectElement).value = ''
   field.value = '1'
   redraw()
-  showToast('success', `Đã thêm ${product.name}`)
+  showToast(`Đã thêm ${product.name}`, 'success')
 }
 
 /** The order may have been accepted, or changed on another device, since it was opened. */
@@ -128,7 +129,7 @@ async function saveEdit(opened: SupplyOrder, asApprover: boolean, then?: () => u
   if (typed('editOrderProduct')) addProductToEditOrder()
   if (typed('editOrderProduct')) return false
   if (!editingOrderItems.length) {
-    showToast('error', 'Đơn hàng trống')
+    showToast('Đơn hàng trống', 'error')
     return false
   }
   const place = doc(db, SUPPLY_ORDERS, opened.id)
@@ -151,8 +152,8 @@ async function saveEdit(opened: SupplyOrder, asApprover: boolean, then?: () => u
   })
   reloadLists(asApprover, then)
   const again = changed && hasLetter ? ' Giấy đề nghị đã in cần in lại.' : ''
-  if (saved) showToast('success', changed ? `Đã lưu đơn hàng.${again}` : 'Đơn hàng không có gì thay đổi.')
-  else showToast('error', LATE)
+  if (saved) showToast(changed ? `Đã lưu đơn hàng.${again}` : 'Đơn hàng không có gì thay đổi.', 'success')
+  else showToast(LATE, 'error')
   return saved
 }
 

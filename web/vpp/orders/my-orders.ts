@@ -7,6 +7,7 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
+import { showToast } from '#components/toast'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { showDayTime } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
@@ -17,7 +18,7 @@ import { tellOfUnits } from '#vpp/cart/cart'
 import { inGiayDeNghiTheoId } from '#vpp/cart/request-letter'
 import { countOf } from '#vpp/core/lines'
 import { isSentBack, statusLook } from '#vpp/core/status'
-import { allProducts, cart, refill, showToast } from '#vpp/page'
+import { allProducts, cart, refill } from '#vpp/page'
 import { editMyOrder } from './editor'
 import { showOrderTimeline, viewOrder } from './order-view'
 import { getApprovalProgressHtml } from './progress'
@@ -51,11 +52,11 @@ async function deleteMyOrder(id: string) {
       transaction.delete(place)
       return true
     })
-    if (deleted) showToast('success', 'Đã xóa đơn hàng')
-    else showToast('error', 'Chỉ có thể xóa đơn đang chờ duyệt')
+    if (deleted) showToast('Đã xóa đơn hàng', 'success')
+    else showToast('Chỉ có thể xóa đơn đang chờ duyệt', 'error')
   } catch (error) {
     console.error('[VPP]', error)
-    return showToast('error', `Lỗi xóa đơn: ${reasonOf(error)}`)
+    return showToast(`Lỗi xóa đơn: ${reasonOf(error)}`, 'error')
   }
   await loadMyOrders()
 }
@@ -64,13 +65,13 @@ export async function copyOrderToCart(id: string) {
   let items: SupplyOrder['items']
   try {
     const found = await getDocFromServer(doc(db, SUPPLY_ORDERS, id))
-    if (!found.exists()) return showToast('error', 'Không tìm thấy đơn hàng')
+    if (!found.exists()) return showToast('Không tìm thấy đơn hàng', 'error')
     items = (found.data() as SupplyOrder).items ?? []
   } catch (error) {
     console.error('[VPP]', error)
-    return showToast('error', `Lỗi sao chép đơn hàng: ${reasonOf(error)}`)
+    return showToast(`Lỗi sao chép đơn hàng: ${reasonOf(error)}`, 'error')
   }
-  if (!items.length) return showToast('warning', 'Đơn không có sản phẩm nào')
+  if (!items.length) return showToast('Đơn không có sản phẩm nào', 'warning')
   if (cart.length) {
     const text = 'Bạn muốn:\n- OK: Thêm vào giỏ hàng hiện tại\n- Cancel: Hủy thao tác'
     const title = `Giỏ hàng hiện có ${cart.length} sản phẩm.`
@@ -92,8 +93,8 @@ export async function copyOrderToCart(id: string) {
   redraw()
   tellOfUnits(items)
   const skipped = items.length - copied
-  if (skipped) showToast('warning', `Đã sao chép ${copied} SP. ${skipped} SP không còn tồn tại.`)
-  else showToast('success', `Đã sao chép ${copied} sản phẩm vào giỏ hàng`)
+  if (skipped) showToast(`Đã sao chép ${copied} SP. ${skipped} SP không còn tồn tại.`, 'warning')
+  else showToast(`Đã sao chép ${copied} sản phẩm vào giỏ hàng`, 'success')
   return true
 }
 

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { openWaitingPage } from '#components/print/print-window'
+import { showToast } from '#components/toast'
 import { SUPPLY_LETTERS, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { showDayTime } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
@@ -11,7 +12,6 @@ import { reasonOf } from '#utils/reason'
 import { fileAt, getDownloadURL } from '#utils/server/files'
 import { isOffline } from '#utils/documents/when-saved'
 import { countOf } from '#vpp/core/lines'
-import { showToast } from '#vpp/page'
 import { renderOrderHistory } from './history'
 import { getApprovalProgressHtml, getRejectReasonHtml } from './progress'
 import { codeOf, lastSeen, orderIn } from './steps'
@@ -45,8 +45,8 @@ async function openLetter(hash: string) {
   } catch (error) {
     page?.close()
     const isMissing = (error as { code?: string }).code === 'storage/object-not-found' // orders of earlier letters have none
-    if (isMissing) showToast('info', 'Đơn này nhận từ trước, khi trang chưa lưu tệp: xem bản đã ký ở văn thư.')
-    else showToast('error', `Không mở được văn bản: ${reasonOf(error)}`)
+    if (isMissing) showToast('Đơn này nhận từ trước, khi trang chưa lưu tệp: xem bản đã ký ở văn thư.', 'info')
+    else showToast(`Không mở được văn bản: ${reasonOf(error)}`, 'error')
   }
 }
 
@@ -118,12 +118,12 @@ function content(order: SupplyOrder) {
 export async function viewOrder(id: string) {
   try {
     const order = await read(id)
-    if (!order) return showToast('error', 'Không tìm thấy đơn hàng')
+    if (!order) return showToast('Không tìm thấy đơn hàng', 'error')
     shownOrderId = id
     openDialog({ id: 'orderModal', size: 'lg', title: `Đơn ${order.maDK || ''}`, body: () => content(order) })
   } catch (error) {
     console.error('[VPP]', error)
-    showToast('error', `Lỗi xem đơn hàng: ${reasonOf(error)}`)
+    showToast(`Lỗi xem đơn hàng: ${reasonOf(error)}`, 'error')
   }
 }
 

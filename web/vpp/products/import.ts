@@ -5,6 +5,7 @@ import { ask, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { SUPPLY_PRODUCTS } from '#records/supplies'
 import { newCode } from '#utils/codes'
 import { db, doc, serverTimestamp, writeBatch } from '#utils/db'
@@ -22,7 +23,6 @@ import { publish } from '#utils/modules'
 import { unaccented, oneLine, plainCode } from '#utils/text'
 import { NHOM_SP } from '#vpp/constants'
 import { khoaTen } from '#vpp/letters/core/matching'
-import { showToast } from '#vpp/page'
 import { everyProduct, reloadProducts } from './products'
 
 export interface ImportRow {
@@ -95,7 +95,7 @@ export async function handleExcelFile(file?: File) {
     ['application/vnd.openxmlformats-officedocument.spreadsheetml.sheet', 'application/vnd.ms-excel'].includes(
       file.type,
     )
-  if (!isWorkbook) return showToast('error', 'Vui lòng chọn file Excel (.xlsx hoặc .xls)')
+  if (!isWorkbook) return showToast('Vui lòng chọn file Excel (.xlsx hoặc .xls)', 'error')
   try {
     const [sheets, names] = await Promise.all([readSheets(file, { merged: true }), catalogueNames()])
     importProductsData = sheets.reduce<ImportRow[]>((found, { rows }, at) => {
@@ -104,14 +104,14 @@ export async function handleExcelFile(file?: File) {
     }, [])
   } catch (error) {
     console.error('[VPP]', error)
-    showToast('error', 'Lỗi đọc file Excel')
+    showToast('Lỗi đọc file Excel', 'error')
   }
   redraw()
 }
 
 export async function confirmImportProducts() {
   const rows = newRows()
-  if (!rows.length) return showToast('warning', 'Không có sản phẩm hợp lệ để import')
+  if (!rows.length) return showToast('Không có sản phẩm hợp lệ để import', 'warning')
   if (!(await ask({ title: `Import ${rows.length} sản phẩm mới?`, yes: 'Import' }))) return
   try {
     // A colleague may have imported the same file since it was shown here.
@@ -119,7 +119,7 @@ export async function confirmImportProducts() {
     if (rows.some(({ name }) => known.has(nameKey(name)))) {
       importProductsData = importProductsData.map((one) => ({ ...one, isDuplicate: known.has(nameKey(one.name)) }))
       redraw()
-      return showToast('warning', 'Danh mục vừa có thêm sản phẩm trùng tên, chưa import gì. Xem lại danh sách.')
+      return showToast('Danh mục vừa có thêm sản phẩm trùng tên, chưa import gì. Xem lại danh sách.', 'warning')
     }
     const batch = writeBatch(db)
     const stamp = { status: 'active', createdAt: serverTimestamp(), createdBy: me.id || 'system' }
@@ -128,9 +128,9 @@ export async function confirmImportProducts() {
     await batch.commit()
   } catch (error) {
     console.error('[VPP]', reasonOf(error))
-    return showToast('error', `Lỗi khi import sản phẩm: ${reasonOf(error)}`)
+    return showToast(`Lỗi khi import sản phẩm: ${reasonOf(error)}`, 'error')
   }
-  showToast('success', `Đã import ${rows.length} sản phẩm`)
+  showToast(`Đã import ${rows.length} sản phẩm`, 'success')
   closeImportExcelModal()
   await reloadProducts()
 }

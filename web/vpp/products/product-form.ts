@@ -7,6 +7,7 @@ import { mayBeNamed } from '#components/forms/same-name'
 import { saveForm } from '#components/forms/save-form'
 import { redraw, typed } from '#components/screens'
 import { unlessTyped } from '#components/fields/unless-typed'
+import { showToast } from '#components/toast'
 import { SUPPLY_PRODUCTS, type SupplyProduct } from '#records/supplies'
 import { newCode } from '#utils/codes'
 import { db, doc, serverTimestamp, setDoc } from '#utils/db'
@@ -16,7 +17,6 @@ import { publish } from '#utils/modules'
 import { fileName } from '#utils/text'
 import { NHOM_SP, PICTURE_LIMIT } from '#vpp/constants'
 import { hasSameUnit } from '#vpp/core/lines'
-import { showToast } from '#vpp/page'
 import { adminProducts, reloadProducts } from './products'
 import { suggestedCategory, suggestProductUnit } from './suggestions'
 
@@ -33,7 +33,7 @@ function previewProductImage(input: HTMLInputElement) {
   const file = input.files?.[0]
   input.value = ''
   if (!file) return
-  if (file.size > PICTURE_LIMIT) return showToast('error', 'Ảnh quá lớn (tối đa 5MB)')
+  if (file.size > PICTURE_LIMIT) return showToast('Ảnh quá lớn (tối đa 5MB)', 'error')
   const { kept } = picture
   resetProductImagePreview()
   Object.assign(picture, { file, kept, preview: URL.createObjectURL(file) })
@@ -129,7 +129,7 @@ function applySuggestedCategory() {
     // As if chosen by hand: else the next drawing puts the stored group back.
     list.dispatchEvent(new Event('change', { bubbles: true }))
   }
-  showToast('success', `Đã áp dụng danh mục: ${category}`)
+  showToast(`Đã áp dụng danh mục: ${category}`, 'success')
   suggestProductCategory('')
 }
 
@@ -189,7 +189,7 @@ export function openProductModal(id?: string) {
 async function saveProduct(dialog: Dialog, newId: string, product?: SupplyProduct) {
   const [name, unit, category, status] = ['Name', 'Unit', 'Category', 'Status'].map((one) => typed(`product${one}`))
   if (!name || !unit) {
-    showToast('error', 'Vui lòng điền tên và đơn vị')
+    showToast('Vui lòng điền tên và đơn vị', 'error')
     return false
   }
   const names = adminProducts.map((one) => one.name)
@@ -222,10 +222,10 @@ async function saveProduct(dialog: Dialog, newId: string, product?: SupplyProduc
     }
   } catch (error) {
     console.error('[VPP]', error)
-    showToast('error', `Lỗi lưu sản phẩm: ${reasonOf(error)}`)
+    showToast(`Lỗi lưu sản phẩm: ${reasonOf(error)}`, 'error')
     return false
   }
-  showToast('success', product ? 'Cập nhật sản phẩm thành công' : 'Thêm sản phẩm thành công')
+  showToast(product ? 'Cập nhật sản phẩm thành công' : 'Thêm sản phẩm thành công', 'success')
   void reloadProducts()
   return true
 }

@@ -2,6 +2,7 @@
 import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { SUPPLY_PRODUCTS, type SupplyProduct } from '#records/supplies'
 import {
   answered,
@@ -18,7 +19,7 @@ import {
 } from '#utils/db'
 import { publish } from '#utils/modules'
 import { byText, unaccented } from '#utils/text'
-import { allProducts, refill, showToast } from '#vpp/page'
+import { allProducts, refill } from '#vpp/page'
 
 type State = 'loading' | 'failed' | 'ready'
 export const productsRead = { state: 'loading' as State }
@@ -89,9 +90,9 @@ export async function deleteProduct(id: string) {
     await deleteDoc(doc(db, SUPPLY_PRODUCTS, id))
   } catch (error) {
     console.error('[VPP]', reasonOf(error))
-    return showToast('error', `Lỗi xóa sản phẩm: ${reasonOf(error)}`)
+    return showToast(`Lỗi xóa sản phẩm: ${reasonOf(error)}`, 'error')
   }
-  showToast('success', 'Đã xóa sản phẩm')
+  showToast('Đã xóa sản phẩm', 'success')
   await reloadProducts()
 }
 

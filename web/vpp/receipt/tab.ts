@@ -6,7 +6,7 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { tiles } from '#components/tables/tiles'
-import { takeBackMessages } from '#components/toast'
+import { showToast, takeBackMessages } from '#components/toast'
 import { unroll } from '#components/tables/unroll'
 import type { SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
@@ -17,7 +17,7 @@ import { hasSameLines } from '#vpp/core/lines'
 import { downloadOrderButton } from '#vpp/orders/download'
 import { viewOrder } from '#vpp/orders/order-view'
 import { newestFirst, countPieces, readOrders, codeOf, takeStep } from '#vpp/orders/steps'
-import { allPersonnel, myRecord, refill, showToast } from '#vpp/page'
+import { allPersonnel, myRecord, refill } from '#vpp/page'
 import { loadPersonnelData } from '#vpp/people'
 
 const forMe: SupplyOrder[] = []
@@ -56,7 +56,7 @@ export async function loadReceiveOrders() {
   } catch (error) {
     console.error('[VPP]', error)
     reading.problem = reasonOf(error)
-    showToast('error', UNREAD)
+    showToast(UNREAD, 'error')
   }
   redraw()
 }
@@ -78,10 +78,10 @@ export async function confirmReceive(id: string, type: SupplyOrder['deliveryType
         'approvals.received': { receivedAt: serverTimestamp(), receivedBy, receivedByName },
       }
     })
-    showToast('success', 'Đã xác nhận nhận VPP')
+    showToast('Đã xác nhận nhận VPP', 'success')
   } catch (error) {
     console.error('[VPP]', error)
-    showToast('error', `Lỗi xác nhận: ${reasonOf(error)}`)
+    showToast(`Lỗi xác nhận: ${reasonOf(error)}`, 'error')
   }
   await loadReceiveOrders()
 }

@@ -17,10 +17,11 @@ import { downloadOrderButton } from '#vpp/orders/download'
 import { statusBadge } from '#vpp/orders/my-orders'
 import { viewOrder } from '#vpp/orders/order-view'
 import { allOrders, newestFirst } from '#vpp/orders/steps'
-import { allSessions, showToast } from '#vpp/page'
+import { allSessions } from '#vpp/page'
 import { reading } from '#components/tables/reading'
 import { filterSelect } from '#components/fields/select-field'
 import { type PlainColumn, table } from '#components/tables/plain-table'
+import { showToast } from '#components/toast'
 import { recentSessions, sessionChoices } from '#vpp/sessions/sessions'
 
 let chosen = ''
@@ -59,11 +60,11 @@ async function remove(ids: readonly string[], said: string) {
   let count = 0
   try {
     await deleteOrders(ids, (gone) => (count = gone))
-    showToast('success', said)
+    showToast(said, 'success')
   } catch (error) {
     console.error('[VPP]', error)
     const part = count ? ` (đã xóa ${count} đơn trước đó)` : ''
-    showToast('error', `Lỗi xóa đơn hàng: ${reasonOf(error)}${part}`)
+    showToast(`Lỗi xóa đơn hàng: ${reasonOf(error)}${part}`, 'error')
     if (!count) return
   }
   await loadAdminOrders()
@@ -80,7 +81,7 @@ async function deleteOrderAdmin(id: string) {
 async function deleteSelectedOrdersAdmin() {
   if (!mayDelete()) return
   const ids = [...ticked]
-  if (!ids.length) return showToast('warning', 'Vui lòng chọn đơn hàng cần xóa')
+  if (!ids.length) return showToast('Vui lòng chọn đơn hàng cần xóa', 'warning')
   if (!(await sure(`Bạn có chắc muốn XÓA VĨNH VIỄN ${ids.length} đơn hàng đã chọn?`))) return
   await remove(ids, `Đã xóa ${ids.length} đơn hàng`)
 }
@@ -112,14 +113,14 @@ async function deleteAllOrdersAdmin() {
   const session = allSessions.find(({ id }) => id === chosen)
   const of = chosen ? ` của đợt "${session?.name || 'Không tên'}"` : ''
   if (!(await sure(`Bạn có chắc muốn XÓA VĨNH VIỄN TẤT CẢ đơn hàng${of}?`))) return
-  if (!(await askForWords())) return showToast('info', 'Đã hủy thao tác xóa')
+  if (!(await askForWords())) return showToast('Đã hủy thao tác xóa', 'info')
   try {
     const ids = (await getDocsFromServer(from)).docs.map(({ id }) => id)
-    if (!ids.length) return showToast('info', 'Không có đơn hàng nào để xóa')
+    if (!ids.length) return showToast('Không có đơn hàng nào để xóa', 'info')
     await remove(ids, `Đã xóa ${ids.length} đơn hàng`)
   } catch (error) {
     console.error('[VPP]', error)
-    showToast('error', `Lỗi xóa đơn hàng: ${reasonOf(error)}`)
+    showToast(`Lỗi xóa đơn hàng: ${reasonOf(error)}`, 'error')
   }
 }
 

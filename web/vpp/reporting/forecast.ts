@@ -7,8 +7,8 @@ import { BaoCaoExcel } from '#utils/papers/excel-report'
 import { publish } from '#utils/modules'
 import { type Forecast, forecastOf } from '#vpp/core/forecast'
 import { allOrders } from '#vpp/orders/steps'
-import { showToast } from '#vpp/page'
 import { reading } from '#components/tables/reading'
+import { showToast } from '#components/toast'
 import { dayInFileName, reportDay, excelFileName, reportSheet } from '#vpp/reports'
 import { recentSessions } from '#vpp/sessions/sessions'
 
@@ -25,7 +25,7 @@ export const open = loadForecast
 
 export async function exportForecast() {
   const rows = forecast.data ?? []
-  if (!rows.length) return showToast('error', 'Không có dữ liệu để xuất')
+  if (!rows.length) return showToast('Không có dữ liệu để xuất', 'error')
   const records = rows.map((row) => ({
     'Sản phẩm': row.productName,
     ĐVT: row.unit,
@@ -42,7 +42,7 @@ export async function exportForecast() {
     tenTep: excelFileName(`DuBaoMuaHang_${dayInFileName()}.xlsx`),
     trang: [{ ...sheet, ghiChu }],
   })
-  if (done) showToast('success', 'Đã xuất Excel dự báo')
+  if (done) showToast('Đã xuất Excel dự báo', 'success')
 }
 
 function trendText(trend: number) {

@@ -5,13 +5,13 @@ import { reasonOf } from '#utils/reason'
 import { table } from '#components/tables/plain-table'
 import { reading } from '#components/tables/reading'
 import { tiles } from '#components/tables/tiles'
+import { showToast } from '#components/toast'
 import type { SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
 import { BaoCaoExcel } from '#utils/papers/excel-report'
 import { publish } from '#utils/modules'
 import { APPROVED, ISSUED } from '#vpp/constants'
 import { allOrders, codeOf, countPieces } from '#vpp/orders/steps'
-import { showToast } from '#vpp/page'
 import { codeOfUnit, loadPersonnelData } from '#vpp/people'
 import { dayInFileName, reportDay, excelFileName, reportSheet } from '#vpp/reports'
 import { byDepartment, byStatus, type DepartmentFigures } from './figures'
@@ -56,16 +56,16 @@ function reportSheets(every: readonly SupplyOrder[]) {
 }
 
 export async function exportReport() {
-  showToast('info', 'Đang xuất báo cáo...')
+  showToast('Đang xuất báo cáo...', 'info')
   try {
     const [orders] = await Promise.all([allOrders(), loadPersonnelData()])
     const trang = reportSheets(orders)
-    if (!trang.length) return showToast('warning', 'Không có đơn đã duyệt để xuất')
+    if (!trang.length) return showToast('Không có đơn đã duyệt để xuất', 'warning')
     const done = await BaoCaoExcel.xuatNhieu({ tenTep: excelFileName(`BaoCao_VPP_${dayInFileName()}.xlsx`), trang })
-    if (done) showToast('success', 'Đã xuất báo cáo thành công!')
+    if (done) showToast('Đã xuất báo cáo thành công!', 'success')
   } catch (error) {
     console.error('[VPP]', error)
-    showToast('error', `Lỗi xuất báo cáo: ${reasonOf(error)}`)
+    showToast(`Lỗi xuất báo cáo: ${reasonOf(error)}`, 'error')
   }
 }
 

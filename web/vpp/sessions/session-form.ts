@@ -2,6 +2,7 @@
 import { ModalForm } from '#components/forms/modal-form'
 import { mayBeNamed } from '#components/forms/same-name'
 import { saveForm } from '#components/forms/save-form'
+import { showToast } from '#components/toast'
 import { SESSIONS_FIELDS, SUPPLY_SESSIONS, type SupplySession } from '#records/supplies'
 import { newCode } from '#utils/codes'
 import { dayOf } from '#utils/dates'
@@ -9,7 +10,7 @@ import { db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { reasonOf } from '#utils/reason'
 import { notifyNewSession } from '#vpp/notices/queue'
-import { allSessions, myRecord, showToast } from '#vpp/page'
+import { allSessions, myRecord } from '#vpp/page'
 import { loadSessions } from './sessions'
 
 interface Typed {
@@ -97,13 +98,13 @@ async function saveSession(typed: Typed, id?: string, record?: SupplySession) {
       })
   } catch (error) {
     console.error('[VPP]', error)
-    showToast('error', `Lỗi lưu đợt đăng ký: ${reasonOf(error)}`)
+    showToast(`Lỗi lưu đợt đăng ký: ${reasonOf(error)}`, 'error')
     return false
   }
-  showToast('success', id ? 'Cập nhật đợt đăng ký thành công' : 'Tạo đợt đăng ký thành công')
+  showToast(id ? 'Cập nhật đợt đăng ký thành công' : 'Tạo đợt đăng ký thành công', 'success')
   if (!id && status === 'open') {
     void notifyNewSession(newId, name, endDate)
-    showToast('info', 'Đang gửi thông báo đến người dùng...')
+    showToast('Đang gửi thông báo đến người dùng...', 'info')
   }
   void loadSessions()
   return true

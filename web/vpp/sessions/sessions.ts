@@ -1,7 +1,7 @@
 // The ordering sessions: read for the whole page, opened, changed and closed by the clerk.
 import { ask } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { takeBackMessages } from '#components/toast'
+import { showToast, takeBackMessages } from '#components/toast'
 import { SUPPLY_SESSIONS, type SupplySession } from '#records/supplies'
 import { whenPageReturns } from '#utils/lists/coming-back'
 import { instantOf } from '#utils/dates'
@@ -19,7 +19,7 @@ import {
 } from '#utils/db'
 import { publish } from '#utils/modules'
 import { reasonOf } from '#utils/reason'
-import { allSessions, myRecord, refill, showToast } from '#vpp/page'
+import { allSessions, myRecord, refill } from '#vpp/page'
 
 /** `failed`: nothing has been read yet, and the last try went wrong. */
 export const sessionsRead = { done: false, failed: false }
@@ -37,7 +37,7 @@ export async function loadSessions() {
   } catch (error) {
     console.error('[VPP]', error)
     sessionsRead.failed = true
-    showToast('error', UNREAD)
+    showToast(UNREAD, 'error')
   }
   redraw()
 }
@@ -71,9 +71,9 @@ export async function closeSession(id: string) {
     })
   } catch (error) {
     console.error('[VPP]', error)
-    return showToast('error', `Lỗi đóng đợt: ${reasonOf(error)}`)
+    return showToast(`Lỗi đóng đợt: ${reasonOf(error)}`, 'error')
   }
-  showToast('success', 'Đã đóng đợt đăng ký')
+  showToast('Đã đóng đợt đăng ký', 'success')
   await loadSessions()
 }
 
@@ -90,9 +90,9 @@ export async function deleteSession(id: string) {
     await deleteDoc(doc(db, SUPPLY_SESSIONS, id))
   } catch (error) {
     console.error('[VPP]', error)
-    return showToast('error', `Lỗi xóa đợt: ${reasonOf(error)}`)
+    return showToast(`Lỗi xóa đợt: ${reasonOf(error)}`, 'error')
   }
-  showToast('success', 'Đã xóa đợt đăng ký')
+  showToast('Đã xóa đợt đăng ký', 'success')
   await loadSessions()
 }
 

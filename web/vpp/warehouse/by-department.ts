@@ -10,6 +10,7 @@ import { table } from '#components/tables/plain-table'
 import { printInFrame } from '#components/print/print-frame'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
 import { filterSelect, selectField } from '#components/fields/select-field'
+import { showToast } from '#components/toast'
 import type { SupplyOrder } from '#records/supplies'
 import { thisMoment } from '#utils/dates'
 import { publish } from '#utils/modules'
@@ -18,7 +19,7 @@ import { type DepartmentGroup, groupByDepartment } from '#vpp/core/by-department
 import { isOfDepartment } from '#vpp/core/department-scope'
 import { getAggregatedItemsForDept, hasSameLines } from '#vpp/core/lines'
 import { leftOut, readOrders, takeSteps, type Taken } from '#vpp/orders/steps'
-import { allPersonnel, showToast, unitOf } from '#vpp/page'
+import { allPersonnel, unitOf } from '#vpp/page'
 import { codeOfUnit, loadPersonnelData } from '#vpp/people'
 import { loadSessions, sessionChoices, sessionsRead } from '#vpp/sessions/sessions'
 import { departmentNote } from './delivery-note'
@@ -69,8 +70,8 @@ function toggleDeptDetails(department: string) {
 async function printDeptSlip(department: string) {
   await loadIssueByDept()
   const group = groupOf(department)
-  if (problem) showToast('error', `Không in được phiếu: ${problem}`)
-  else if (!group) showToast('warning', `${department} không còn đơn chờ phát`)
+  if (problem) showToast(`Không in được phiếu: ${problem}`, 'error')
+  else if (!group) showToast(`${department} không còn đơn chờ phát`, 'warning')
   else printInFrame('deliveryNote', departmentNote(group))
 }
 
@@ -120,13 +121,13 @@ export async function issueToDept(department: string) {
 /** False: nothing was handed out, and the dialog stays as it is. */
 async function confirmIssueDept(group?: DepartmentGroup, print = false) {
   if (!group) {
-    showToast('error', 'Không có thông tin đơn vị')
+    showToast('Không có thông tin đơn vị', 'error')
     return false
   }
   const { department, orders } = group
   const receiver = representatives(group).find(({ value }) => value === typed('issueDeptDelegate'))
   if (!receiver) {
-    showToast('error', 'Vui lòng chọn người đại diện nhận hàng')
+    showToast('Vui lòng chọn người đại diện nhận hàng', 'error')
     return false
   }
   const notes = typed('issueDeptNotes')
@@ -146,14 +147,14 @@ async function confirmIssueDept(group?: DepartmentGroup, print = false) {
     })
   } catch (error) {
     console.error('[VPP]', error)
-    showToast('error', `Lỗi: ${reasonOf(error)}`)
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
     return false
   }
   const { done, left } = taken
-  if (left.length) showToast('warning', `Không phát: ${leftOut(left)}`)
+  if (left.length) showToast(`Không phát: ${leftOut(left)}`, 'warning')
   if (done.length) {
     if (print) printDeptIssueSlipWithDelegate(department, done, receiver.name, notes, issuedAt)
-    showToast('success', `Đã phát VPP cho ${department} (${done.length} đơn)\nNgười nhận: ${receiver.name}`)
+    showToast(`Đã phát VPP cho ${department} (${done.length} đơn)\nNgười nhận: ${receiver.name}`, 'success')
   }
   void loadIssueByDept().then(reloadWarehouse)
   return true

@@ -1,6 +1,7 @@
 // The note that goes with the goods: who handed out what, and who signs for it.
 import { reasonOf } from '#utils/reason'
 import { printInFrame } from '#components/print/print-frame'
+import { showToast } from '#components/toast'
 import { type StageEntry, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { showDay, thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
@@ -12,7 +13,6 @@ import { settings } from '#utils/settings'
 import type { DepartmentGroup } from '#vpp/core/by-department'
 import { countOf, getAggregatedItemsForDept } from '#vpp/core/lines'
 import { orderIn, receiverOf, codeOf } from '#vpp/orders/steps'
-import { showToast } from '#vpp/page'
 
 const look = `
   @page { size: A4; margin: 18mm 15mm 15mm 20mm } ${PRINT_STYLES}
@@ -115,10 +115,10 @@ export async function printDelivery(id: string) {
   try {
     const order = orderIn(await getDocFromServer(doc(db, SUPPLY_ORDERS, id)))
     if (order) printInFrame('deliveryNote', noteMarkup(order))
-    else showToast('error', 'Không tìm thấy đơn hàng')
+    else showToast('Không tìm thấy đơn hàng', 'error')
   } catch (error) {
     console.error('[VPP]', error)
-    showToast('error', `Không in được phiếu: ${reasonOf(error)}`)
+    showToast(`Không in được phiếu: ${reasonOf(error)}`, 'error')
   }
 }
 

@@ -6,6 +6,7 @@ import { reasonOf } from '#utils/reason'
 import { table } from '#components/tables/plain-table'
 import { redraw, typed } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
+import { showToast } from '#components/toast'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { type RecallEntry, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { instantOf, thisMoment } from '#utils/dates'
@@ -15,7 +16,7 @@ import { ISSUED, TT_SAU_KY } from '#vpp/constants'
 import { isOfDepartment } from '#vpp/core/department-scope'
 import { hasSameLines } from '#vpp/core/lines'
 import { orderIn, receiverOf, codeOf, type Step, takeStep } from '#vpp/orders/steps'
-import { allPersonnel, myRecord, showToast, unitOf, userPermissions } from '#vpp/page'
+import { allPersonnel, myRecord, unitOf, userPermissions } from '#vpp/page'
 import { loadPersonnelData } from '#vpp/people'
 import { issued, loadIssuedOrders, reloadWarehouse } from './lists'
 
@@ -77,12 +78,12 @@ export async function issueOrder(id: string) {
   try {
     const [found] = await Promise.all([getDocFromServer(doc(db, SUPPLY_ORDERS, id)), loadPersonnelData()])
     const stored = orderIn(found)
-    if (!stored) return showToast('error', 'Không tìm thấy đơn hàng')
+    if (!stored) return showToast('Không tìm thấy đơn hàng', 'error')
     order = stored
     people = await receivers(order)
   } catch (error) {
     console.error('[VPP]', error)
-    return showToast('error', `Lỗi tải thông tin đơn hàng: ${reasonOf(error)}`)
+    return showToast(`Lỗi tải thông tin đơn hàng: ${reasonOf(error)}`, 'error')
   }
   const { items, department, requesterName, requesterId } = order
   openDialog({
@@ -125,12 +126,12 @@ export async function issueOrder(id: string) {
 /** False: the dialog stays open with what was chosen. */
 async function confirmIssueWarehouse(order: SupplyOrder | undefined, people: Awaited<ReturnType<typeof receivers>>) {
   if (!order) {
-    showToast('error', 'Không có thông tin đơn hàng')
+    showToast('Không có thông tin đơn hàng', 'error')
     return false
   }
   const receiver = people.find(({ value }) => value === typed('issueReceiver'))
   if (!receiver) {
-    showToast('error', 'Vui lòng chọn người nhận')
+    showToast('Vui lòng chọn người nhận', 'error')
     return false
   }
   const { value: id, name } = receiver
@@ -144,18 +145,18 @@ async function confirmIssueWarehouse(order: SupplyOrder | undefined, people: Awa
     await takeStep(order.id, step, { id, notes })
   } catch (error) {
     console.error('[VPP]', error)
-    showToast('error', `Lỗi xuất kho: ${reasonOf(error)}`)
+    showToast(`Lỗi xuất kho: ${reasonOf(error)}`, 'error')
     void reloadWarehouse()
     return false
   }
-  showToast('success', `Đã xuất kho cho ${name}`)
+  showToast(`Đã xuất kho cho ${name}`, 'success')
   void reloadWarehouse()
   return true
 }
 
 /** True once all of them are issued; those that a colleague issued meanwhile are left as they are. */
 export async function issueSelected(orders: readonly SupplyOrder[]) {
-  if (!orders.length) return showToast('warning', 'Chọn ít nhất 1 đơn')
+  if (!orders.length) return showToast('Chọn ít nhất 1 đơn', 'warning')
   if (!(await ask({ title: `Xuất kho ${orders.length} đơn đã chọn?`, yes: 'Xuất kho' }))) return
   let done = 0
   const left: string[] = []
@@ -178,12 +179,12 @@ export async function issueSelected(orders: readonly SupplyOrder[]) {
         },
       )
     }
-    if (done) showToast('success', `Đã xuất kho ${done} đơn`)
+    if (done) showToast(`Đã xuất kho ${done} đơn`, 'success')
   } catch (error) {
     console.error('[VPP]', error)
-    showToast('error', `Lỗi xuất kho hàng loạt: ${reasonOf(error)}`)
+    showToast(`Lỗi xuất kho hàng loạt: ${reasonOf(error)}`, 'error')
   }
-  if (left.length) showToast('warning', `Không xuất: ${left.join('; ')}`)
+  if (left.length) showToast(`Không xuất: ${left.join('; ')}`, 'warning')
   await reloadWarehouse()
   return true
 }
@@ -193,10 +194,10 @@ const issueTime = ({ approvals }: SupplyOrder) => instantOf(approvals?.warehouse
 
 export async function recallIssuedOrder(id: string) {
   if (!userPermissions.isWarehouse && !userPermissions.isAdmin)
-    return showToast('error', 'Bạn không có quyền thu hồi đơn')
+    return showToast('Bạn không có quyền thu hồi đơn', 'error')
   const order = issued.orders.find((one) => one.id === id)
-  if (!order) return showToast('error', 'Không tìm thấy đơn')
-  if (order.deliveryStatus === 'Đã nhận') return showToast('warning', RECEIVED)
+  if (!order) return showToast('Không tìm thấy đơn', 'error')
+  if (order.deliveryStatus === 'Đã nhận') return showToast(RECEIVED, 'warning')
   const code = codeOf(order)
   const receiver = receiverOf(order) || (order.deliveryType === 'department' ? order.department : '')
   const title = `Thu hồi đơn ${code} (${receiver})?`
@@ -224,10 +225,10 @@ export async function recallIssuedOrder(id: string) {
         recallHistory: arrayUnion(entry),
       }
     })
-    showToast('success', `Đã thu hồi đơn ${code} về Chờ Xuất Kho`)
+    showToast(`Đã thu hồi đơn ${code} về Chờ Xuất Kho`, 'success')
   } catch (error) {
     console.error('[VPP]', error)
-    showToast('error', `Lỗi thu hồi: ${reasonOf(error)}`)
+    showToast(`Lỗi thu hồi: ${reasonOf(error)}`, 'error')
   }
   await reloadWarehouse()
 }
@@ -238,10 +239,10 @@ export async function deleteIssuedOrder(id: string) {
   if (!(await ask({ title, yes: 'Xóa đơn', no: 'Giữ lại', danger: true }))) return
   try {
     await deleteDoc(doc(db, SUPPLY_ORDERS, id))
-    showToast('success', 'Đã xóa đơn hàng')
+    showToast('Đã xóa đơn hàng', 'success')
   } catch (error) {
     console.error('[VPP]', error)
-    return showToast('error', `Lỗi xóa: ${reasonOf(error)}`)
+    return showToast(`Lỗi xóa: ${reasonOf(error)}`, 'error')
   }
   await loadIssuedOrders()
   redraw()

@@ -9,6 +9,7 @@ import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { filterSelect } from '#components/fields/select-field'
 import { unlessTyped } from '#components/fields/unless-typed'
+import { showToast } from '#components/toast'
 import { type PurchaseMark, SUPPLY_SESSIONS, type SupplySession } from '#records/supplies'
 import { db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
 import { BaoCaoExcel } from '#utils/papers/excel-report'
@@ -17,7 +18,7 @@ import { publish } from '#utils/modules'
 import { APPROVED } from '#vpp/constants'
 import { getAggregatedItemsForDept, type ProductSum } from '#vpp/core/lines'
 import { readOrders } from '#vpp/orders/steps'
-import { allSessions, showToast } from '#vpp/page'
+import { allSessions } from '#vpp/page'
 import { sessionLabel, reportDay, excelFileName, reportSheet } from '#vpp/reports'
 import { loadSessions, sessionChoices, sessionsRead } from '#vpp/sessions/sessions'
 
@@ -118,7 +119,7 @@ async function save(of: PurchaseList) {
     return true
   } catch (error) {
     console.error('[VPP]', error)
-    showToast('error', `Chưa lưu được danh sách mua: ${reasonOf(error)}`)
+    showToast(`Chưa lưu được danh sách mua: ${reasonOf(error)}`, 'error')
     return false
   } finally {
     redraw()
@@ -149,12 +150,12 @@ export async function markAllPurchased() {
   const rows = purchaseListData()
   if (!rows.length || !(await ask({ title: 'Đánh dấu tất cả sản phẩm là đã mua?', yes: 'Đánh dấu' }))) return
   for (const { productId } of rows) change(productId, markOf(productId, true))
-  if (await savePurchaseStatus()) showToast('success', 'Đã đánh dấu tất cả sản phẩm là đã mua')
+  if (await savePurchaseStatus()) showToast('Đã đánh dấu tất cả sản phẩm là đã mua', 'success')
 }
 
 async function exportPurchaseListExcel() {
   const rows = purchaseListData()
-  if (!rows.length) return showToast('warning', 'Không có dữ liệu để xuất')
+  if (!rows.length) return showToast('Không có dữ liệu để xuất', 'warning')
   const name = allSessions.find(({ id }) => id === list!.sessionId)?.name || 'Unknown'
   const records = rows.map(({ productName, unit, totalQuantity, purchased, bought, notes }, at) => ({
     STT: at + 1,
@@ -169,7 +170,7 @@ async function exportPurchaseListExcel() {
     tenTep: excelFileName(`DanhSachMuaHang_${name.replace(/\s+/g, '_')}.xlsx`),
     trang: [reportSheet('Danh sach mua hang', 'DANH SÁCH VĂN PHÒNG PHẨM CẦN MUA', about, records)],
   })
-  if (done) showToast('success', 'Đã xuất file Excel')
+  if (done) showToast('Đã xuất file Excel', 'success')
 }
 
 const row = ({ productId, productName, unit, totalQuantity, purchased, bought, notes }: Row, at: number) =>

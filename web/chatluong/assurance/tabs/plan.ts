@@ -166,7 +166,7 @@ function openPlanItem(indicator: string) {
       label: '💾 Lưu',
       async run() {
         await savePlanItem(of, shown, item)
-        showToast('Đã lưu kế hoạch')
+        showToast('Đã lưu kế hoạch', 'success')
         redraw()
       },
     },

@@ -460,7 +460,7 @@ async function _ptTaoCAR(at: number) {
   } catch (error) {
     return showToast(`Lỗi: ${reasonOf(error)}`, 'error')
   }
-  if (await proficiencyRegister.luu(true)) showToast(`Đã lập ${carCode}`)
+  if (await proficiencyRegister.luu(true)) showToast(`Đã lập ${carCode}`, 'success')
 }
 
 async function printPT() {

@@ -68,7 +68,7 @@ export async function importDeviceList() {
         updatedBy: by,
       })),
     )
-    showToast(`Đã nhập ${added.length} thiết bị!`)
+    showToast(`Đã nhập ${added.length} thiết bị!`, 'success')
   } catch (error) {
     showToast(`Không đọc được tệp: ${reasonOf(error)}`, 'error')
   }

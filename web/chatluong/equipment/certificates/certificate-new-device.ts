@@ -76,7 +76,7 @@ export function openNewDevice(cert: ReadCertificate, source: string, made: (devi
         await loadEquipment()
         const device = deviceById(id)
         if (device) made(device)
-        showToast(`Đã thêm thiết bị ${fields.code} vào danh mục và gán vào giấy này`)
+        showToast(`Đã thêm thiết bị ${fields.code} vào danh mục và gán vào giấy này`, 'success')
       },
     },
   })

@@ -66,5 +66,5 @@ export async function exportStaff() {
     ]),
     ghiChu: [`Ký hiệu: ${signs.join(' · ')} · ✓ = được cấp quyền trên phần mềm.`],
   })
-  showToast('Đã xuất Excel!')
+  showToast('Đã xuất Excel!', 'success')
 }

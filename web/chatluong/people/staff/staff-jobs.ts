@@ -340,7 +340,7 @@ async function issue(dialog: Dialog, number: string, validFrom: string, shown: r
     void napBanHanh() // a colleague may have issued one
     return stop(`Không lưu được: ${reasonOf(error)}`)
   }
-  if (saved) showToast(`Đã ban hành bảng phân công số ${number}${SUFFIX}`)
+  if (saved) showToast(`Đã ban hành bảng phân công số ${number}${SUFFIX}`, 'success')
   else showToast(`Bảng phân công số ${number}${SUFFIX} đang lưu trên máy này, sẽ gửi ${whenSent()}`, 'warning')
   issued = [{ ...version, id }, ...issued].sort(latestFirst)
   if (saved) void napBanHanh()

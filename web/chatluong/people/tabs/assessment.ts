@@ -184,7 +184,7 @@ function openAssessment(userId: string, of: number | string) {
       }
     })
     if (isNew) followed = entry
-    showToast('Đã lưu nháp phiếu đánh giá')
+    showToast('Đã lưu nháp phiếu đánh giá', 'success')
   })
 
   const sign = orTell(async () => {
@@ -214,7 +214,7 @@ function openAssessment(userId: string, of: number | string) {
     }
     const { entry } = await withProgress('Đang ký…', () => writeAt(assessments, id, approved))
     followed = entry
-    showToast('Đã ký phê duyệt')
+    showToast('Đã ký phê duyệt', 'success')
   })
 
   const unsign = orTell(async () => {

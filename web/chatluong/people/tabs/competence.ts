@@ -99,7 +99,7 @@ function openCompetenceReq(positionKey: string) {
         const trimmed = Object.fromEntries(Object.entries(texts).map(([key, text]) => [key, text.trim()]))
         const next = { ...before, requirements: trimmed as unknown as Requirements, updatedBy: myId() }
         await requirements.save(next, before)
-        showToast('Đã cập nhật yêu cầu năng lực')
+        showToast('Đã cập nhật yêu cầu năng lực', 'success')
         redraw()
       }),
     },

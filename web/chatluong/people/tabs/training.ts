@@ -199,7 +199,10 @@ function openTraining(id?: string, known: Partial<Training> = {}) {
               before,
             )
             if (!stored && entry.type === 'completed') fresh = entry
-            showToast(sent ? 'Đã lưu hồ sơ đào tạo' : `Đã lưu hồ sơ đào tạo — trên máy này, sẽ gửi ${whenSent()}`)
+            showToast(
+              sent ? 'Đã lưu hồ sơ đào tạo' : `Đã lưu hồ sơ đào tạo — trên máy này, sẽ gửi ${whenSent()}`,
+              'success',
+            )
           }),
         }
       : undefined,

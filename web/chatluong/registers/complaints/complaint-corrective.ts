@@ -37,7 +37,7 @@ async function raise<Row extends Cause>(register: Register<Row>) {
   forgetAction(carCode)
   if (register.row !== row) return showToast(`Đã lập ${carCode}: ghi số này vào phiếu ${row.so}.`, 'warning')
   register.dat('maHDKP', carCode)
-  if (await register.luu(true)) showToast(`Đã lập ${carCode}`)
+  if (await register.luu(true)) showToast(`Đã lập ${carCode}`, 'success')
 }
 
 /** How far the corrective action of the open record is; the way to raise it where there is none. */

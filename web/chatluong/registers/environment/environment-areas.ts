@@ -235,7 +235,7 @@ export function openArea(id?: string) {
         if (questions.length && !(await askOnce(questions, row))) return false
         try {
           const { sent } = await areas.save(row, was)
-          showToast(sent ? 'Đã lưu khu vực' : `Đã lưu khu vực — trên máy này, sẽ gửi ${whenSent()}`)
+          showToast(sent ? 'Đã lưu khu vực' : `Đã lưu khu vực — trên máy này, sẽ gửi ${whenSent()}`, 'success')
         } catch (error) {
           return tellError(error)
         }

@@ -189,7 +189,7 @@ async function pheDuyet(id: string) {
   }
   Object.assign(row, approval)
   if (register.open === id) register.mo(id)
-  showToast(`Đã phê duyệt ${row.maDot}`)
+  showToast(`Đã phê duyệt ${row.maDot}`, 'success')
   redraw()
 }
 

@@ -136,7 +136,7 @@ export async function runCpkAnalysis() {
   lastRun.of = chosen
   lastRun.practised = [...practised].sort(byLot)
   redraw()
-  showToast(`Phân tích xong: ${capabilityResults.length} chỉ tiêu`)
+  showToast(`Phân tích xong: ${capabilityResults.length} chỉ tiêu`, 'success')
 }
 
 const names = {

@@ -3,11 +3,12 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw, skeleton } from '#components/screens'
+import { showToast } from '#components/toast'
 import { LATEX_SAMPLES, TESTS_LATEX } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { FAC, type LotResult, type StorageLot } from '#records/latex-workbook'
-import { formCell, textIn, valueIn, tableNumber, dayText, moModal, refuse, toast } from '#sanxuat/lytam/cells'
+import { formCell, textIn, valueIn, tableNumber, dayText, moModal, refuse } from '#sanxuat/lytam/cells'
 import { lotIn } from '#sanxuat/lytam/fills'
 import { saySaved } from '#sanxuat/lytam/parts'
 import { type Means, meansOf, readings, takenOver } from '#sanxuat/lytam/quality-results'
@@ -209,7 +210,7 @@ async function nhanKQQLCL(lotId: string, sampleId: string) {
     saySaved(!!sent, `Đã đưa KQ ${pkn} vào kết quả kiểm nghiệm lô (Mg do nhà máy bổ sung nếu cần)`)
   } catch (error) {
     console.error('[LyTam]', error)
-    toast(`Lỗi: ${reasonOf(error)}`, 'error')
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
   }
 }
 
@@ -277,7 +278,7 @@ async function _luuMauQLCL(id: string) {
     viscosity: (document.getElementById('qm_nhot') as HTMLInputElement).checked,
     note: textIn('qm_ghi'),
   })
-  toast(`Đã gửi mẫu ${pkn} sang phòng QLCL`)
+  showToast(`Đã gửi mẫu ${pkn} sang phòng QLCL`, 'success')
   return true
 }
 

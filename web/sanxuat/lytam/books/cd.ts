@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { dateField } from '#components/fields/date-field'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import type { EnteredAmount, FeedBatch } from '#records/latex-workbook'
 import {
   type BalanceRow,
@@ -13,7 +14,7 @@ import {
   trucksOfNoBatch,
 } from '#sanxuat/lytam/core/balance'
 import { showRounded, fmtKg } from '#sanxuat/lytam/core/numbers'
-import { printButton, bookHeading, dayText, toast } from '#sanxuat/lytam/cells'
+import { printButton, bookHeading, dayText } from '#sanxuat/lytam/cells'
 import { readDays } from '#sanxuat/lytam/days'
 import { NO_BATCH, COUNTED_TWICE } from '#sanxuat/lytam/parts'
 import { numberColumn, printTable } from '#sanxuat/lytam/print/columns'
@@ -49,8 +50,8 @@ const DAYS = 93
 export function choosePeriod(what: 'tu' | 'den' | 'thang', day = '') {
   const { tu, den } = _cd ?? monthToDate()
   const next = what === 'thang' ? monthToDate() : { tu, den, kq: null, dang: false, ...(day && { [what]: day }) }
-  if (next.den < next.tu) toast('"Đến ngày" phải sau "từ ngày"', 'error')
-  else if (daysBetween(next.tu, next.den) >= DAYS) toast(`Tối đa ${DAYS} ngày mỗi lần`, 'error')
+  if (next.den < next.tu) showToast('"Đến ngày" phải sau "từ ngày"', 'error')
+  else if (daysBetween(next.tu, next.den) >= DAYS) showToast(`Tối đa ${DAYS} ngày mỗi lần`, 'error')
   else {
     _cd = next
     void readBalance()
@@ -76,7 +77,7 @@ export async function readBalance() {
     // A balance without some of its days would show losses that never were.
     console.error('[LyTam] balance', error)
     mine.problem = reasonOf(error)
-    if (_cd === mine) toast(`Lỗi tải sổ: ${mine.problem}`, 'error')
+    if (_cd === mine) showToast(`Lỗi tải sổ: ${mine.problem}`, 'error')
   }
   mine.dang = false
   if (_cd === mine) redraw()
@@ -189,7 +190,7 @@ export function view() {
 
 export function inCD() {
   if (!_cd?.kq || _cd.dang || _cd.problem) {
-    toast('Đang tải số liệu — thử lại sau giây lát', 'error')
+    showToast('Đang tải số liệu — thử lại sau giây lát', 'error')
     return
   }
   const { tu, den, kq } = _cd

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { ask } from '#components/dialog'
 import { bounds } from '#components/forms/stands'
+import { showToast } from '#components/toast'
 import type { FeedBatch, AmmoniaKind, TruckRow } from '#records/latex-workbook'
 import { ADDED_FIELDS, FEED_FIELDS } from '#records/latex-workbook-fields'
 import { feedMass, restsOnTrucks, tanksCountedTwice } from '#sanxuat/lytam/core/balance'
@@ -27,7 +28,6 @@ import {
   moModal,
   refuse,
   formHeading,
-  toast,
 } from '#sanxuat/lytam/cells'
 import { REST_DAYS } from '#sanxuat/lytam/origin'
 import {
@@ -245,7 +245,7 @@ function _hoDien() {
   const { water, ammonia } = _hoCalc()
   if (water) fillCell('hNuoc', Math.round(water))
   if (ammonia !== null) fillCell('hNh3', roundTo(ammonia, 1))
-  toast('Đã điền lượng nước / NH₃ — kiểm tra lại trước khi lưu')
+  showToast('Đã điền lượng nước / NH₃ — kiểm tra lại trước khi lưu', 'success')
 }
 
 export function moHo(id?: string) {

@@ -7,9 +7,10 @@ import { reasonOf } from '#utils/reason'
 import { onDrawn } from '#components/page/drawing'
 import { redraw } from '#components/screens'
 import { enterField } from '#components/fields/sheet-keys'
+import { showToast } from '#components/toast'
 import type { MachineRun, MachineDay } from '#records/latex-workbook'
 import { beginsTooEarly, cycleLength, gioTuPhut, isCycleSlip, tongMay } from '#sanxuat/lytam/core/times'
-import { printButton, noRows, bookHeading, dayText, timeCell, toast } from '#sanxuat/lytam/cells'
+import { printButton, noRows, bookHeading, dayText, timeCell } from '#sanxuat/lytam/cells'
 import { workOf } from '#sanxuat/late-work'
 import { N_MAY } from '#sanxuat/lytam/specification'
 import { saveRow, enteredByBoth, rowWrite } from '#sanxuat/lytam/rows'
@@ -275,7 +276,7 @@ async function change(machine: string, at: number, times: MachineRun | null) {
     return true
   } catch (error) {
     console.error('[LyTam]', error)
-    toast(`Lỗi lưu máy ${machine}: ${reasonOf(error)}`, 'error')
+    showToast(`Lỗi lưu máy ${machine}: ${reasonOf(error)}`, 'error')
     return false
   }
 }
@@ -302,7 +303,7 @@ function _mayDoi(machine: string, at: number, field: keyof MachineRun, time: str
   const isFewer = begun?.machine === machine && begun.day === TabLyTam._ngay && now.length < begun.cycles.length
   const place = isFewer ? placeOf(now, begun!.cycles, at) : at
   if (now[place]) return change(machine, place, { [field]: time || null })
-  toast(`Chu kỳ ${at + 1} của máy ${machine} vừa được người khác xoá: chưa ghi ${time}.`, 'error')
+  showToast(`Chu kỳ ${at + 1} của máy ${machine} vừa được người khác xoá: chưa ghi ${time}.`, 'error')
   return redraw()
 }
 
@@ -327,7 +328,7 @@ async function _mayGhi(machine: string, text: string) {
     )
   } catch (error) {
     console.error('[LyTam]', error)
-    toast(`Lỗi lưu máy ${machine}: ${reasonOf(error)}`, 'error')
+    showToast(`Lỗi lưu máy ${machine}: ${reasonOf(error)}`, 'error')
   }
 }
 

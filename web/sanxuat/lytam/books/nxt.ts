@@ -4,9 +4,10 @@ import { button } from '#components/button'
 import { dateField } from '#components/fields/date-field'
 import { reasonOf } from '#utils/reason'
 import { redraw, skeleton } from '#components/screens'
+import { showToast } from '#components/toast'
 import type { EnteredAmount, WorkbookDay } from '#records/latex-workbook'
 import { fmtKg } from '#sanxuat/lytam/core/numbers'
-import { printButton, bookHeading, tableNumber, dayText, toast } from '#sanxuat/lytam/cells'
+import { printButton, bookHeading, tableNumber, dayText } from '#sanxuat/lytam/cells'
 import { notKnown } from '#sanxuat/lytam/parts'
 import { numberColumn, printTable } from '#sanxuat/lytam/print/columns'
 import { printForm } from '#sanxuat/lytam/print/paper'
@@ -35,7 +36,7 @@ export async function readArrival(day?: string) {
   } catch (error) {
     console.error('[LyTam] arrival', error)
     mine.problem = reasonOf(error)
-    if (_nxtNgayVe === mine) toast(`Lỗi tải sổ: ${mine.problem}`, 'error')
+    if (_nxtNgayVe === mine) showToast(`Lỗi tải sổ: ${mine.problem}`, 'error')
   }
   if (_nxtNgayVe === mine) redraw()
 }
@@ -134,7 +135,7 @@ export function view() {
 export function inNXT() {
   const arrival = current()
   if (!arrival?.d || notYet()) {
-    toast('Đang tải số liệu — thử lại sau giây lát', 'error')
+    showToast('Đang tải số liệu — thử lại sau giây lát', 'error')
     return
   }
   const movement = movementWith(TabLyTam._doc, arrival.d)

@@ -8,8 +8,9 @@ import { drawLater } from '#components/tables/behind'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { type Assignment, type DeploymentSheet, FAC } from '#records/latex-workbook'
-import { tidyTime, printButton, bookHeading, dayText, formHeading, toast } from '#sanxuat/lytam/cells'
+import { tidyTime, printButton, bookHeading, dayText, formHeading } from '#sanxuat/lytam/cells'
 import {
   wholeSheet,
   cellValue,
@@ -332,7 +333,7 @@ export async function luuPL1() {
     there = await saveSheet({ day, typed }, `Phiếu triển khai ngày ${dayText(day)}`, own)
   } catch (error) {
     console.error('[LyTam] pl1', error)
-    toast(`Lỗi lưu: ${reasonOf(error)}`, 'error')
+    showToast(`Lỗi lưu: ${reasonOf(error)}`, 'error')
     return
   }
   const draft = draftOf(day)
@@ -349,7 +350,7 @@ export async function goiYPL1() {
   try {
     before = await readDay(addDays(day, -1))
   } catch (error) {
-    toast(`Lỗi tải sổ: ${reasonOf(error)}`, 'error')
+    showToast(`Lỗi tải sổ: ${reasonOf(error)}`, 'error')
     return
   }
   if (day !== TabLyTam._ngay) return
@@ -360,7 +361,7 @@ export async function goiYPL1() {
     ['to0|noiDung', RECEPTION_WORK],
   ] as const)
     if (!valueOf(sheet, key).trim()) type(key, text)
-  toast('Đã gợi ý vào các ô đang trống — sửa lại cho đúng thực tế rồi bấm Lưu phiếu')
+  showToast('Đã gợi ý vào các ô đang trống — sửa lại cho đúng thực tế rồi bấm Lưu phiếu', 'success')
 }
 
 // ---- the paper

@@ -6,6 +6,7 @@ import { ask, askOnce } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/fields/unless-typed'
+import { showToast } from '#components/toast'
 import { FAC, type Indicator, type LabRun } from '#records/latex-workbook'
 import { showRounded } from '#sanxuat/lytam/core/numbers'
 import {
@@ -23,7 +24,6 @@ import {
   moModal,
   refuse,
   Refused,
-  toast,
 } from '#sanxuat/lytam/cells'
 import { applyAverages } from '#sanxuat/lytam/lab-averages'
 import {
@@ -310,7 +310,7 @@ async function apply(samples: (string | undefined)[], day: string, failure: stri
     await applyAverages(samples, day, gone)
   } catch (error) {
     console.error('[LyTam] lab', error)
-    toast(`${failure}: ${reasonOf(error)}`, 'error')
+    showToast(`${failure}: ${reasonOf(error)}`, 'error')
   }
 }
 
@@ -334,7 +334,7 @@ export async function saveTruckCoefficient(text: string) {
     const title = `Hệ số DRC xe ngày ${dayText(day)}: ${heSo ?? 'trống'}`
     saySaved(!!(await saveCoefficient({ day, heSo }, title)), 'Đã lưu hệ số')
   } catch (error) {
-    toast(`Lỗi lưu: ${reasonOf(error)}`, 'error')
+    showToast(`Lỗi lưu: ${reasonOf(error)}`, 'error')
   }
 }
 

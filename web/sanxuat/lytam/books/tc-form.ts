@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { ask } from '#components/dialog'
 import { bounds } from '#components/forms/stands'
+import { showToast } from '#components/toast'
 import { takenBeside } from '#eudr/containers/core/beside'
 import type { AmmoniaKind, TransferRow } from '#records/latex-workbook'
 import { TRANSFER_FIELDS } from '#records/latex-workbook-fields'
@@ -22,7 +23,6 @@ import {
   moModal,
   refuse,
   formHeading,
-  toast,
 } from '#sanxuat/lytam/cells'
 import { CLOCK_TOLERANCE } from '#sanxuat/core/clock'
 import { lotToFill, takesKind } from '#sanxuat/lytam/lot-rules'
@@ -286,7 +286,7 @@ async function xoaTC(id: string) {
   const row = findRow('tc', id)
   if (!row || !(mayRemove(row) || mayOrRefuse('delete'))) return
   const less = belowNothing(row, 0)
-  if (less) return toast(less, 'error')
+  if (less) return showToast(less, 'error')
   const question = `Xoá lượt trung chuyển ${row.stt ?? ''} (${fmtKg(transferMass(row))} kg) ngày ${dayText(day)}? Lô bồn ${row.bonTT ?? ''} sẽ trừ tương ứng.`
   await askAndRemove(
     question,

@@ -4,9 +4,10 @@ import { button } from '#components/button'
 import { reasonOf } from '#utils/reason'
 import { type PlainColumn, table } from '#components/tables/plain-table'
 import { failure, redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import type { WorkbookDay } from '#records/latex-workbook'
 import { showRounded, fmtKg } from '#sanxuat/lytam/core/numbers'
-import { bookHeading, tableNumber, dayText, toast } from '#sanxuat/lytam/cells'
+import { bookHeading, tableNumber, dayText } from '#sanxuat/lytam/cells'
 import { readDays } from '#sanxuat/lytam/days'
 import { type FeedTank, feedTanks, type Task } from '#sanxuat/lytam/reports'
 import { tenLoai } from '#sanxuat/lytam/specification'
@@ -38,7 +39,7 @@ export async function readOverview() {
     // Without some of the days, tanks that are long empty would seem to wait.
     console.error('[LyTam] overview', error)
     mine.problem = reasonOf(error)
-    if (seen === mine) toast(`Lỗi tải sổ: ${mine.problem}`, 'error')
+    if (seen === mine) showToast(`Lỗi tải sổ: ${mine.problem}`, 'error')
   }
   mine.dang = false
   if (seen === mine) redraw()

@@ -4,6 +4,7 @@ import { ask } from '#components/dialog'
 import { numberField } from '#components/fields/number-field'
 import { choices } from '#components/choices'
 import { failure, redraw, skeleton } from '#components/screens'
+import { showToast } from '#components/toast'
 import { feedsOf, heldElsewhere, type Holder, sumKg } from '#eudr/blending/core/allocations'
 import type { Truck } from '#eudr/trucks/trucks'
 import { BLENDING, BLENDING_DAYS, type Tank } from '#records/blending'
@@ -13,17 +14,7 @@ import { HIGHEST_LOSS } from '#records/shift-schedules'
 import type { ReceptionPoint } from '#records/units'
 import { readWexVehicle, vehicleKey } from '#sanluong/transport/core/wex-vehicle'
 import { fmtKg } from '#sanxuat/lytam/core/numbers'
-import {
-  amountIn,
-  textIn,
-  tableNumber,
-  dayText,
-  pointLabel,
-  moModal,
-  refuse,
-  Refused,
-  toast,
-} from '#sanxuat/lytam/cells'
+import { amountIn, textIn, tableNumber, dayText, pointLabel, moModal, refuse, Refused } from '#sanxuat/lytam/cells'
 import { highestLoss } from '#sanxuat/loss'
 import { N_HO } from '#sanxuat/lytam/specification'
 import { rowWrite } from '#sanxuat/lytam/rows'
@@ -196,7 +187,7 @@ const NEEDS_LINE = 'Nạp xe từ WEX cần có mạng để đối chiếu phi�
 
 function moWex() {
   if (!mayOrRefuse('create')) return
-  if (lineIsAway()) return toast(`${NEEDS_LINE}. Hãy nạp khi có mạng.`, 'warning')
+  if (lineIsAway()) return showToast(`${NEEDS_LINE}. Hãy nạp khi có mạng.`, 'warning')
   state.day = TabLyTam._ngay
   void load()
   moModal(`Nạp xe từ WEX — ${dayText(state.day)}`, body, { save: luuWex, saveLabel: 'Nạp xe đã chọn', size: 'xl' })
@@ -288,7 +279,7 @@ async function luuWex() {
   }
   const taken = chosen.map(({ entry, kg, ho }) => [entry.id, kg, ho])
   await runTransaction(db, work, { entered: { day, taken } })
-  toast(`Đã nạp ${chosen.length} xe từ WEX`)
+  showToast(`Đã nạp ${chosen.length} xe từ WEX`, 'success')
   return true
 }
 

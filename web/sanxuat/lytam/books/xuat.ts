@@ -9,6 +9,7 @@ import { settleNumber, typedNumber } from '#components/fields/number-field'
 import { type PlainColumn, table } from '#components/tables/plain-table'
 import { redraw } from '#components/screens'
 import { bounds } from '#components/forms/stands'
+import { showToast } from '#components/toast'
 import { EXPORT_SLIPS, type ExportSlip, type SlipRow } from '#records/latex-workbook'
 import { SLIP_FIELDS, SLIP_ROW_FIELDS } from '#records/latex-workbook-fields'
 import { fmtKg, toNumber } from '#sanxuat/lytam/core/numbers'
@@ -27,7 +28,6 @@ import {
   dayText,
   moModal,
   refuse,
-  toast,
 } from '#sanxuat/lytam/cells'
 import { backBeside, checkRows, gateOf, isFilled, slipDoubts, TOLERANCE } from '#sanxuat/lytam/exports'
 import { notKnown, askAndRemove, saySaved } from '#sanxuat/lytam/parts'
@@ -333,7 +333,10 @@ async function luuXuat(id = '', shown?: ExportSlip) {
   saySaved(!!lots, `Đã lưu phiếu ${fields.so}`)
   for (const lot of lots ?? [])
     if (lot.status !== 'het' && Math.abs(tonLo(lot).ton) <= TOLERANCE)
-      toast(`Lô ${lot.code} đã xuất hết — vào Bồn tồn trữ bấm "Kết thúc lô" để giải phóng bồn ${lot.bon}`)
+      showToast(
+        `Lô ${lot.code} đã xuất hết — vào Bồn tồn trữ bấm "Kết thúc lô" để giải phóng bồn ${lot.bon}`,
+        'success',
+      )
   return true
 }
 

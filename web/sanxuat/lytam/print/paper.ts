@@ -2,7 +2,7 @@
 import { html, nothing, render } from 'lit-html'
 import { reasonOf } from '#utils/reason'
 import { printInWindow } from '#components/print/print-window'
-import { toast } from '#sanxuat/lytam/cells'
+import { showToast } from '#components/toast'
 import { DONG_CTY, DONG_NM, MA_TT } from '#sanxuat/lytam/specification'
 import { addToWorkbook } from '#sanxuat/lytam/workbook'
 import { newWorkbook, saveWorkbook } from '#utils/papers/excel'
@@ -71,20 +71,20 @@ export async function printForm(
   const markup = page.innerHTML.replace(/<!--.*?-->/g, '')
   const opened = printInWindow(`<!doctype html><html lang="vi"><head><meta charset="utf-8">
 <title>${escapeHtml(title)}</title><style>${style(portrait)}</style></head><body>${markup}</body></html>`)
-  if (!opened) toast('Trình duyệt chặn cửa sổ in — cho phép popup rồi thử lại', 'error')
+  if (!opened) showToast('Trình duyệt chặn cửa sổ in — cho phép popup rồi thử lại', 'error')
 }
 
 async function _xlsx(form: string, title: string, subtitle: string, body: Element, captions: readonly string[]) {
   const book = await newWorkbook().catch((error: unknown) => console.error('[LyTam] Excel', error))
-  if (!book) return toast('Chưa nạp xong thư viện Excel — thử lại sau vài giây', 'error')
+  if (!book) return showToast('Chưa nạp xong thư viện Excel — thử lại sau vài giây', 'error')
   try {
     const file = formFileName(title, subtitle)
     addForm(book, { form, title, subtitle, captions }, body)
     await saveWorkbook(book, file)
-    toast(`Đã tải ${file}`)
+    showToast(`Đã tải ${file}`, 'success')
   } catch (error) {
     console.error('[LyTam] Excel', error)
-    toast(`Lỗi xuất Excel: ${reasonOf(error)}`, 'error')
+    showToast(`Lỗi xuất Excel: ${reasonOf(error)}`, 'error')
   }
 }
 

@@ -1,6 +1,7 @@
 // Page-wide names: tabs, messages, progress and formats.
 import { goToTab } from '#components/page/frame'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { callAI, loadAIConfig } from '#kiemsoatvanban/ai'
 import {
   hideAnalysisProgress,
@@ -19,10 +20,11 @@ import {
   safeUrl,
 } from '#kiemsoatvanban/core/format'
 import { goBackToResults, hideBackToResultsBtn, showBackToResultsBtn } from '#kiemsoatvanban/marks'
-import { copyText, hideLoading, showCustomConfirm, showLoading, showToast } from '#kiemsoatvanban/ui'
+import { copyText, hideLoading, showCustomConfirm, showLoading } from '#kiemsoatvanban/ui'
 import { publish } from '#utils/modules'
+import type { MessageType } from '#utils/notify'
 
-publish({ showToast }, 'instead')
+publish({ showToast: (message: unknown, type: MessageType = 'info') => showToast(message, type) }, 'instead')
 publish({
   _renderKsvbUser: redraw,
   _renderApSteps: redraw,
