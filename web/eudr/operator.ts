@@ -1,4 +1,5 @@
-// Who places the goods on the market, and from which country, as the company has set it or as it is without a setting.
+// Who places the goods on the market, and from which country, as the company has set it. What nobody has entered stays empty:
+// it would stand in declarations.
 import { EudrCompliance } from '#eudr/compliance'
 import type { EudrOperator } from '#records/channels'
 import { settings } from '#utils/settings'
@@ -7,10 +8,10 @@ import { settings } from '#utils/settings'
 export const operatorOf = (stored: Partial<EudrOperator> | null | undefined): EudrOperator => ({
   operatorName: settings.operatorName,
   eori: '',
-  address: 'Belrath Province, Cambodia',
-  country: 'Cambodia',
+  address: '',
+  country: '',
   hsCode: '4001.22',
-  certificate: 'PEFC',
+  certificate: '',
   cutoffYear: EudrCompliance.DEFAULT_CUTOFF_YEAR,
   ddsStampOnExport: false,
   ...stored,

@@ -39,7 +39,6 @@ export const EudrSettings = {
   async save(typed: Omit<EudrOperator, 'cutoffYear'> & { cutoffYear: string }): Promise<boolean> {
     const record: EudrOperator = {
       ...typed,
-      certificate: typed.certificate || 'PEFC',
       cutoffYear: parseInt(typed.cutoffYear, 10) || EudrCompliance.DEFAULT_CUTOFF_YEAR,
     }
     const shown = EudrSettings.get()

@@ -41,7 +41,8 @@ test('a filed statement keeps its gardens, for its papers and for buyers, until 
   const facts = {
     riskLevel: 'high',
     missingPlots: ['lost'],
-    prodCountry: 'Cambodia',
+    prodCountry: '', // nobody has entered it yet
+    checklist: { country: false },
     orderCode: 'HD',
     origin: 'company',
   }
@@ -50,8 +51,9 @@ test('a filed statement keeps its gardens, for its papers and for buyers, until 
   documents.update('eudrDDS/d', { status: 'rejected' })
   documents.delete('eudrContainers/c')
   documents.set('eudrContainers/c2', { containerCode: 'C', lotIds: ['l'], diId: 'i', orderId: 'o' })
+  documents.set('app_settings/eudrSettings', { country: 'Việt Nam' })
   documents.update('eudrDDS/d', { status: 'submitted' })
-  expect(documents.get('eudrDDS/d')).toMatchObject({ containerIds: ['c2'] })
+  expect(documents.get('eudrDDS/d')).toMatchObject({ containerIds: ['c2'], prodCountry: 'Việt Nam' })
   documents.set('app_settings/gardenGeoJson', map(107))
   documents.update('eudrDDS/d', { status: 'approved' })
   // Bales bear the lot's code.

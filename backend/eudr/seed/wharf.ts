@@ -6,7 +6,7 @@ import { assessPlots, declaredPlots, netMass } from '#eudr/dds/core/statement'
 import { gardenPlots } from '#eudr/plots/plot-records'
 import { plotSearch } from '#eudr/plots/plot-search'
 import { BLENDING, type BlendingTank, type Tank } from '#records/blending'
-import { EUDR_SETTINGS } from '#records/channels'
+import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
 import { type Container, CONTAINERS, type LotEntry } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { APP_SETTINGS, GARDEN_MAP, type GardenMap, type GardenMapDocument } from '#records/garden-map'
@@ -22,10 +22,15 @@ type Documents = Backend['documents']
 const stamps = { createdAt: new Date(), updatedAt: new Date(), createdBy: 'mẫu' }
 const shared = { origin: 'company', tollPartnerId: '', channel: 'eudr', publicTraceGeo: true } as const
 
-const EORI = 'FR83920417500061'
+const operator = {
+  eori: 'FR83920417500061',
+  address: 'Belrath Province, Cambodia',
+  country: 'Cambodia',
+  certificate: 'PEFC',
+} satisfies Partial<EudrOperator>
 
 export const sample = ({ documents }: Backend): SampleRecords => ({
-  [`${APP_SETTINGS}/${EUDR_SETTINGS}`]: { eori: EORI },
+  [`${APP_SETTINGS}/${EUDR_SETTINGS}`]: operator,
   ...packed(documents),
   ...delivered(documents),
   ...centrifuged(documents),
@@ -190,8 +195,8 @@ function delivered(documents: Documents): SampleRecords {
     ...risk,
     checklist: { geoLocation },
     operatorName: 'Công ty TNHH PT Cao su Dorvan Belrath',
-    eori: EORI,
-    prodCountry: 'Cambodia',
+    eori: operator.eori,
+    prodCountry: operator.country,
     commodity: 'Natural Rubber SVR 3L',
     hsCode: '4001.22',
     netMassKg: netMass([container], lotById),

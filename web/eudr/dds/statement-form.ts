@@ -18,6 +18,7 @@ import { showDay, today } from '#utils/dates'
 import { codeIn } from '#utils/documents/declared'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { me } from '#utils/me'
+import { modules } from '#utils/modules'
 import { tellOfBoth } from '#utils/together/merged-members'
 import { showNumber } from '#utils/numbers'
 import {
@@ -137,6 +138,18 @@ function assessment({ found, problem, instruction }: StatementForm) {
             ⚠ Khách hàng chưa có số EORI. Ghi vào hợp đồng trước: có DDS rồi thì hợp đồng khoá lại.
           </p>`
         : nothing
+    }
+    ${
+      checklist.country
+        ? nothing
+        : html`<p class="text-danger mt-2 mb-0">
+            ⚠ Chưa có nước sản xuất:
+            ${
+              modules.eudrIsPartner
+                ? 'nhờ công ty ghi vào hồ sơ đối tác.'
+                : 'quản trị viên nhập ở Thiết lập → Cài đặt → Đơn vị vận hành.'
+            }
+          </p>`
     }
     ${
       missingPlots.length

@@ -39,7 +39,7 @@ const SEVERAL = ', '
 /** "Campuchia" and "Cambodia" are one country. */
 function eachOnce(countries: readonly string[]) {
   const found = new Map<string, string>()
-  for (const name of new Set(countries)) {
+  for (const name of new Set(countries.filter(Boolean))) {
     const key = countryCode(name) || name
     if (!found.has(key)) found.set(key, name)
   }
@@ -134,6 +134,7 @@ export function filingProblems({ missingPlots = [], checklist, riskStats }: Part
   return [
     missingPlots.length ? `${missingPlots.length} lô KHÔNG truy được tọa độ` : '',
     checklist?.geoLocation === true ? '' : 'chưa đủ tọa độ địa lý của lô nguồn (Điều 9)',
+    checklist?.country === false ? 'chưa có nước sản xuất' : '',
     refused ? `${refused} lô KHÔNG tuân thủ EUDR` : '',
   ].filter(Boolean)
 }
