@@ -83,6 +83,14 @@ test('who signs for the latex as a driver gets a new password from administrator
   await reset()
 })
 
+test('nobody who keeps people takes the account of a partner or a station by entering a person under its id', async () => {
+  const { identity } = await withBackend(company, { as: head })
+  const claims = { userType: 'partner', partnerId: 'p1' }
+  await identity.createUser({ uid: 'near', email: 'firm@partner.example', password: 'old password', claims })
+  const reset = callFunction('resetPersonnelPassword', { personnelId: 'near', newPassword: 'a new one' })
+  await expect(reset).rejects.toThrow('của đối tác hoặc trạm cân')
+})
+
 const lan = { username: 'Lan', hoTen: 'Lan', password: 'pass & word', role: 'user', department: 'd1', team: 't1' }
 
 test('an identity card is found by administrators alone, and only with people who have accounts', async () => {

@@ -94,7 +94,14 @@ callable('resetPersonnelPassword', writersOnly, async (call) => {
       'PERMISSION_DENIED',
       'Người này giữ chức vụ quản lý (hoặc đã từng giữ), hoặc có những quyền mà bạn không có. Hãy nhờ quản trị viên đặt lại mật khẩu.',
     )
-  checkNoDriver(call, call.backend.identity.getUser(id)?.email ?? '', 'đặt lại mật khẩu') // some drive beside their work
+  const { email = '', claims = {} } = call.backend.identity.getUser(id) ?? {}
+  checkNoDriver(call, email, 'đặt lại mật khẩu') // some drive beside their work
+  // Whoever keeps people may enter one under the id of any account.
+  if (Object.keys(claims).length && !isAdmin(askerOf(call)))
+    throw new FunctionError(
+      'PERMISSION_DENIED',
+      'Tài khoản này là của đối tác hoặc trạm cân: nhờ quản trị viên đặt lại mật khẩu.',
+    )
   return setPassword(call.backend, call.caller.uid, id, checkedPassword(call.data.newPassword))
 })
 
