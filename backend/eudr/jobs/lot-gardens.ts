@@ -48,20 +48,28 @@ const origin = (lot: FinishedLot) => {
   const { declaredSource, plotCodes, coc, productionDate, tollPartnerId } = lot
   return [tanksOf(lot), declaredSource, plotCodes, coc, productionDate, tollPartnerId]
 }
-onWrite(FINISHED_LOTS, ({ backend: { documents }, path, before: was, after: is, judged }) => {
-  if (!judged || !is || (was && isDeepStrictEqual(origin(was), origin(is)))) return
-  const tanks = tanksNow(documents, is)
-  if (!tanks.length) return
-  // What the factory makes of the rubber of several is the company's.
-  const owners = new Set(tanks.map(({ tollPartnerId = '' }) => tollPartnerId))
-  const tollPartnerId = owners.size === 1 ? [...owners][0]! : ''
-  const isOthers = tollPartnerId !== (is.tollPartnerId ?? '')
-  const change = {
-    ...toldBy(tanks, documents, is, lotPlots(was ?? {})),
-    ...(isOthers && { tollPartnerId, origin: tollPartnerId ? ('toll' as const) : ('company' as const) }),
+/** Tanks of the same commit have been put right by then: else the lot would take over what a page has sent of them. */
+const tellNew = gathered<{ id: string; had: string[] }>(({ documents }, changed) => {
+  for (const { id, had } of changed) {
+    const is = readOne(documents, FINISHED_LOTS, id)
+    const tanks = is ? tanksNow(documents, is) : []
+    if (!is || !tanks.length) continue
+    // What the factory makes of the rubber of several is the company's.
+    const owners = new Set(tanks.map(({ tollPartnerId = '' }) => tollPartnerId))
+    const tollPartnerId = owners.size === 1 ? [...owners][0]! : ''
+    const isOthers = tollPartnerId !== (is.tollPartnerId ?? '')
+    const change = {
+      ...toldBy(tanks, documents, is, had),
+      ...(isOthers && { tollPartnerId, origin: tollPartnerId ? ('toll' as const) : ('company' as const) }),
+    }
+    if (Object.keys(change).length) documents.update(`${FINISHED_LOTS}/${id}`, change)
   }
-  if (Object.keys(change).length) documents.update(path, change)
 })
+onWrite(FINISHED_LOTS, ({ backend, id, before: was, after: is, judged }) =>
+  judged && is && !(was && isDeepStrictEqual(origin(was), origin(is)))
+    ? tellNew(backend, [{ id, had: lotPlots(was ?? {}) }])
+    : undefined,
+)
 
 const tellLots = gathered(({ documents }, ids) => {
   const lots = ids.flatMap((tank) =>

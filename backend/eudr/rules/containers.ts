@@ -28,9 +28,9 @@ function joinsNoneFiled({ doc, next, earlier }: Ask<Container>) {
 }
 
 function isOfItsLots(ask: Ask<Container>) {
-  const { next, after } = ask
+  const { next, get } = ask
   const owner = ownerOf(next)
-  const owners = lotsOf(next).map((id) => ownerOf(after(`${FINISHED_LOTS}/${id}`)))
+  const owners = lotsOf(next).map((id) => ownerOf(get(`${FINISHED_LOTS}/${id}`)))
   const isTouched = changed(ask).some((name) => /^(lotIds|tollPartnerId|orderId|diId)$/.test(name))
   if (!next || !owners.length || !isTouched) return true
   const sale = saleOf(ask, next)

@@ -52,6 +52,12 @@ test('a channel that bars them takes no lots of gardens that are unknown, unchec
     both.set(doc(db, 'eudrContainers', `${id}2`), packed(id, { containerCode: `${id.toUpperCase()}2` }))
   await expect(both.commit()).rejects.toThrow('EUDR: 2.')
 
+  documents.set('eudrBlending/t', { plotCodes: ['VA-2'] })
+  documents.update('eudrFinishedLots/cut', { blendingRefs: ['t'] })
+  const relabelled = writeBatch(db).set(doc(db, 'eudrContainers/cut'), packed('cut'))
+  relabelled.update(doc(db, 'eudrFinishedLots/cut'), { declaredSource: { plotCodes: ['VA-1'] } })
+  await expect(relabelled.commit(), 'with other gardens in the same go').rejects.toThrow('EUDR: 2.')
+
   const filed = writeBatch(db)
   documents.set('eudrDeliveryInstructions/j', { diCode: '2' })
   documents.set('eudrDDS/j', { status: 'draft', diId: 'j', plotCodes: [], netMassKg: 5 })

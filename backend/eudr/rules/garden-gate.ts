@@ -33,7 +33,7 @@ export function gardenOf({ get, earlier }: Ask) {
 
 /** Asked of what is packed anew, and of everything when it leaves or comes to such a channel. */
 export function mayHold(ask: Ask<Container>) {
-  const { id, doc: was, next: is, earlier, after, get } = ask
+  const { id, doc: was, next: is, earlier, get } = ask
   if (!is || !channelRuleOf(ask, is).blockNonCompliant) return true
   const stays = was && hasLeft(was) === hasLeft(is) && channelRuleOf(ask, was).blockNonCompliant
   const packed = (is.lotIds ?? []).filter((lot) => lot && !(stays && was.lotIds?.includes(lot)))
@@ -41,7 +41,8 @@ export function mayHold(ask: Ask<Container>) {
   if (!packed.length || filedFor({ ...is, id }, earlier).length || !get(`${APP_SETTINGS}/${GARDEN_MAP}`)) return true
   const plotsOf = gardenOf(ask)
   const barred = packed.flatMap((one) => {
-    const lot: Partial<FinishedLot> = after(`${FINISHED_LOTS}/${one}`) ?? {}
+    // The server puts right what a page says of its gardens, but only behind the commit.
+    const lot: Partial<FinishedLot> = get(`${FINISHED_LOTS}/${one}`) ?? {}
     const { ok } = judgeLot(lot, (code) => plotsOf(code, lot.tollPartnerId)?.find(({ geometry }) => geometry))
     return ok ? [] : (lot.code ?? one)
   })

@@ -50,11 +50,11 @@ function isOwnSignature(ask: Ask<Statement>) {
   return isHis && (isCopy || hasSigned(ask, { collection: STATEMENTS, step: 'approve', copy: String(signedPdfUrl) }))
 }
 
-function declaresAll({ doc, next, find, after }: Ask<Statement>) {
+function declaresAll({ doc, next, find, get }: Ask<Statement>) {
   if (!next?.diId || !isFiled(next) || isFiled(doc ?? {})) return true
   noFault(declaredTwice(find(STATEMENTS, 'diId', '==', next.diId)))
   const packed = find(CONTAINERS, 'diId', '==', next.diId).filter((one) => one.containerCode)
-  const lotById = (id: string) => ({ ...after(`${FINISHED_LOTS}/${id}`), id })
+  const lotById = (id: string) => ({ ...get(`${FINISHED_LOTS}/${id}`), id })
   const { plotCodes } = declaredPlots(packed, lotById)
   const named = next.plotCodes ?? []
   return insist(
