@@ -55,7 +55,7 @@ function keep({ backend, id, before, after, by: writer }: Written, name: string,
   if (!before) return
   const all = after ? lostOf(before, after) : before
   const lost = Object.fromEntries(Object.entries(all).filter(([field]) => only.test(field)))
-  if (!Object.keys(lost).length || isBinned(backend, name, id, before)) return
+  if (!Object.keys(lost).length || (!after && isBinned(backend, name, id, before))) return
   // After a power cut only the record tells: some registers name the person, others his account.
   const by = writer || String(after?.updatedBy ?? '')
   const person = by && !by.includes('/') ? documents.get<Personnel>(`${PERSONNEL}/${by}`) : null

@@ -278,7 +278,10 @@ test('a device has a code of its own; what a certificate said, and its file, sta
   await setDoc(device, old)
   const paper = { equipId: 'can', loai: 'hieuchuan', ngay: '2026-04-20', hanKeTiep: '2027-04-20', ketQua: 'Đạt' }
   await setDoc(doc(db, EQUIPMENT_RECORDS, 'hc'), paper)
-  await updateDoc(doc(db, EQUIPMENT_RECORDS, 'hc'), { ketQua: 'Không đạt' })
+  // Beside a copy of it in the bin, which is cleared one day.
+  const binned = { originalCollection: EQUIPMENT_RECORDS, originalId: 'hc', originalData: paper }
+  const hidden = writeBatch(db).update(doc(db, EQUIPMENT_RECORDS, 'hc'), { ketQua: 'Không đạt' })
+  await hidden.set(doc(db, TRASH_COLLECTION, 'hc'), { ...binned, deletedBy: 'lan', deletedByName: 'Lan' }).commit()
   const told = backend.documents.list(AUDIT_LOG_COLLECTION, { where: [['docId', '==', 'hc']] })
   expect(told.map(({ data }) => data)).toMatchObject([
     { action: 'update', userName: 'Lan', metadata: { before: { ketQua: 'Đạt' } } },
