@@ -38,6 +38,8 @@ export interface FormerUnits {
 export const FORMER_TEAMS = 'cansanluong_doi_cu'
 export interface FormerTeams {
   doi: Record<string, TimeInTeam>
+  /** By his own record, as the server saw it last. */
+  hienTai?: string[]
 }
 interface TimeInTeam {
   tu?: string
