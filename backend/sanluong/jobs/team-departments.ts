@@ -2,7 +2,7 @@
 // It goes with the team while nobody belongs to it.
 import { onWrite } from '#backend/jobs/index'
 import { BEGINNING } from '#backend/outside/stand-ins'
-import { isSameUnit } from '#diemdanh/enrolment/core/roster'
+import { isSameUnit, unitsNamed } from '#diemdanh/enrolment/core/roster'
 import { type Department, DEPARTMENTS, TEAMS } from '#records/departments'
 import { COL } from '#records/garden'
 import { EMPLOYEE_POSITIONS, PERSONNEL } from '#records/personnel'
@@ -15,14 +15,19 @@ const members: [collection: string, field: string][] = [
   [DEPARTMENTS, 'parentId'],
 ]
 
+const nameOf = ({ name, tenPhongBan }: Department) => name || tenPhongBan
+
 onWrite(COL.doi, ({ backend: { documents }, id, before, after }) => {
   const team = after as Unit | null
   const isUsed = () => members.some(([of, field]) => documents.count(of, { where: [[field, '==', id]] }))
-  if (!after && !isUsed()) documents.delete(`${DEPARTMENTS}/${id}`)
-  if (before || !team?.ten_doi || !isProductionTeam(team)) return
+  // Somebody may give a team the id of an office.
+  const known = documents.get<Department>(`${DEPARTMENTS}/${id}`)
+  const isItsOwn = known && before && unitsNamed([before as Unit], nameOf(known)).length > 0
+  if (!after && isItsOwn && !isUsed()) documents.delete(`${DEPARTMENTS}/${id}`)
+  if (before || known || !team?.ten_doi || !isProductionTeam(team)) return
   if (!documents.get(BEGINNING)) return // the sample's departments are still to come
   const departments = documents.list<Department>(DEPARTMENTS).map(({ data }) => data)
-  if (departments.some(({ name, tenPhongBan }) => isSameUnit(name || tenPhongBan, team.ten_doi!))) return
+  if (departments.some((one) => isSameUnit(nameOf(one), team.ten_doi!))) return
   const now = new Date()
   documents.set(`${DEPARTMENTS}/${id}`, { name: team.ten_doi, createdAt: now, updatedAt: now })
 })

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
+import { BEGINNING } from '#backend/outside/stand-ins'
 import { withBackend } from '#backend/testing'
 import { GROUP_KINDS, WORKER_KINDS } from '#sanluong/workforce/core/worker-codes'
-import { db, deleteDoc, doc, serverTimestamp, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { db, deleteDoc, doc, getDocFromServer, serverTimestamp, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { addDays, today } from '#utils/dates'
 import { callFunction } from '#utils/server/functions'
 
@@ -185,6 +186,39 @@ test('who keeps a team’s people takes nobody off the pay list by calling him a
   const alone = callFunction('recodeWorker', { id: 'DD7', kind: single, code: 'CN6' })
   await expect(alone, 'all kilograms of a group to one person').rejects.toThrow('lĩnh lương của tổ')
   await updateDoc(at('cansanluong_workers/DD8'), person)
+})
+
+test('who keeps the files of one team opens none of another by moving its worker', async () => {
+  const part = 'sanluong_nhansu/CN3/private/info'
+  const { documents, settled } = await withBackend(
+    {
+      'cansanluong_workers/CN3': { idnhanvien: 'CN3', idphongban: 'K' },
+      'sanluong_nhansu/CN3': { maNV: 'CN3', idphongban: 'K' },
+      [part]: { maNV: 'CN3' },
+      'sanluong_config/hr_access': { grants: { an: { scope: ['J'], pii: true } } },
+    },
+    { as: { uid: 'an', role: 'user', appRolesCache: { sanluong: { roles: ['editor'] } } } },
+  )
+  const move = (idphongban: string) => updateDoc(at('cansanluong_workers/CN3'), { idphongban })
+  await expect(move('J')).rejects.toThrow('nhờ người giữ hồ sơ của đơn vị đó chuyển')
+  await move('L') // it is nobody's that he keeps
+  await expect(move('J')).rejects.toThrow('nhờ người giữ hồ sơ')
+  await settled()
+  expect(documents.get('sanluong_nhansu/CN3')).toMatchObject({ idphongban: 'L' })
+  await expect(getDocFromServer(at(part))).rejects.toMatchObject(refused)
+})
+
+test('a team under the id of an office takes nothing of it', async () => {
+  const office = { name: 'Phòng Hành chính', code: 'HCNS' }
+  const { documents } = await withBackend(
+    { 'categoryDepartments/hc': office, [BEGINNING]: {} },
+    { as: { uid: 'an', role: 'user', appRolesCache: { sanluong: { roles: ['editor'] } } } },
+  )
+  const team = at('cansanluong_doi/hc')
+  await setDoc(team, { idphongban: 'hc', ten_doi: 'Đội Xa', prefix: 'XA' })
+  expect(documents.get('categoryDepartments/hc')).toEqual(office)
+  await deleteDoc(team)
+  expect(documents.get('categoryDepartments/hc')).toEqual(office)
 })
 
 test('an impossible price or DRC factor is stored by nobody; an old one stays when its month ends', async () => {

@@ -181,7 +181,8 @@ function mayWriteWorker(ask: Ask<Worker>) {
   // Weighings and days at work would lose their worker.
   if (!next) return ask.may('garden') || (isEditor && !hasRecords(ask, codeOf(ask)))
   if (!isEditor && !(isSigned(ask) && (doc ? mayMove(ask) : mayAdd(ask)))) return false
-  return (doc || !hrGrant(ask) || keepsFileOf(ask)) && keepsWorker(ask)
+  const isThere = !!doc && (doc.idphongban === next.idphongban || !keepsWorkersOf(ask, next.idphongban))
+  return (isThere || !hrGrant(ask) || keepsFileOf(ask)) && keepsWorker(ask)
 }
 const mayAdd = (ask: Ask) =>
   keepsWorkersOf(ask, ask.next!.idphongban) || (!ask.next!.idphongban && !!ask.next!.phongBanHS && !!hrGrant(ask))
@@ -206,10 +207,16 @@ const workerBook: NumberBook = {
   skips: MOST_SKIPPED,
   begins: 999_999_999,
 }
-/** The file goes where the worker is, with identity card and bank account: who makes the worker there must keep it. */
+/**
+ * The file goes where the worker is, with identity card and bank account: who makes the worker there, or moves him to where he
+ * keeps the files himself, must keep it.
+ */
 function keepsFileOf(ask: Ask) {
   const file = ask.get(`${COL_HR.nhansu}/${personnelFileId(String(ask.next!.idnhanvien ?? '') || ask.id)}`)
-  return !file || (!file.idphongban && !ask.next!.idphongban) || keepsWorkersOf(ask, file.idphongban)
+  return insist(
+    !file || (!file.idphongban && !ask.next!.idphongban) || keepsWorkersOf(ask, file.idphongban),
+    'Hồ sơ nhân sự của người này do đơn vị khác giữ: nhờ người giữ hồ sơ của đơn vị đó chuyển.',
+  )
 }
 
 /** Why a team or a reception point is refused. Harvest, workers, leaders and faces are those of its code. */
