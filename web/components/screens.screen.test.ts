@@ -152,9 +152,13 @@ test('a field follows the store, but keeps what somebody typed until the store h
   expect(await shows('typed')).toBe('typed')
   expect(await shows('b')).toBe('b') // the same text as once before
   input.focus()
-  expect(await shows('d')).toBe('b') // nothing changes under the finger
+  input.setSelectionRange(1, 1)
+  expect(await shows('d')).toBe('b') // nothing changes where somebody corrects
   input.blur()
   await expect.poll(() => input.value).toBe('d')
+  input.focus()
+  input.select() // as the Tab key does: the next letter replaces all
+  expect([await shows('long'), input.selectionStart, input.selectionEnd]).toEqual(['long', 0, 4])
   stored.teams = ['T0', 'T1', 'T2']
   await shows('b')
   expect(select.value).toBe('T2')

@@ -1,5 +1,5 @@
 // A stored value in a field: `.value=${unlessTyped(lot.note)}`, also `.checked`. The field follows the store,
-// but not while it has the focus or holds what the store has not.
+// but not while somebody corrects what stands there, or it holds what the store has not.
 import { noChange } from 'lit-html'
 import { Directive, directive, type PropertyPart } from 'lit-html/directive.js'
 import { redraw } from '#components/screens'
@@ -17,6 +17,10 @@ export const storedValue = (field: HTMLInputElement | HTMLTextAreaElement) => gi
 /** The screen was told of what stands in the field: what it keeps of it is its own matter. */
 export const noteValueTold = (field: HTMLInputElement) => given.has(field) && given.set(field, field.value)
 
+/** What is typed next replaces all that stands there: somebody has only just come to the field, or it is empty. */
+const isTypedAnew = ({ selectionStart, selectionEnd, value }: HTMLInputElement) =>
+  selectionStart === 0 && selectionEnd === value.length
+
 class UnlessTyped extends Directive {
   private written: unknown
   private chosen: string | undefined
@@ -31,21 +35,26 @@ class UnlessTyped extends Directive {
   override update({ element, name }: PropertyPart, [stored, offeredOnly]: [unknown, boolean?]) {
     const value = name === 'value' ? String(stored ?? '') : stored
     if (element instanceof HTMLSelectElement) this.choose(element, String(value), offeredOnly)
-    else this.write(element as unknown as Record<string, unknown>, name, value)
+    else this.write(element as HTMLInputElement, name, value)
     return noChange
   }
 
-  private write(field: Record<string, unknown>, name: string, value: unknown) {
+  private write(element: HTMLInputElement, name: string, value: unknown) {
+    const field = element as unknown as Record<string, unknown>
     const first = this.written === undefined
     if (field[name] !== value) {
-      const busy = document.activeElement === (field as unknown) && name === 'value'
-      if (busy && !first) (field as unknown as Element).addEventListener('blur', redraw, { once: true })
-      if (!first && (busy || field[name] !== this.written)) return
+      const hasFocus = document.activeElement === element && name === 'value'
+      const anew = hasFocus && isTypedAnew(element)
+      if (!first && (field[name] !== this.written || (hasFocus && !anew))) {
+        if (hasFocus) element.addEventListener('blur', redraw, { once: true })
+        return
+      }
       field[name] = value
+      if (anew) element.select()
     }
     this.written = field[name]
     const known = { value: given, checked: ticked }[name]
-    known?.set(field as unknown as Element, this.written)
+    known?.set(element, this.written)
   }
 
   // A select loses its choice when its options are replaced, and gets them after this call.

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { reasonOf } from '#utils/reason'
 import { empty, redraw } from '#components/screens'
+import { unlessTyped } from '#components/fields/unless-typed'
 import { unroll } from '#components/tables/unroll'
 import { showToast } from '#components/toast'
 import { byName, type Employee, isFound, LAST } from '#nhansu/core/people'
@@ -57,7 +58,7 @@ const orderField = (person: Employee, department: string) => {
     placeholder="—"
     title="Thứ tự trong PB này — gõ số rồi Enter để lưu"
     aria-label="Thứ tự của ${person.hoTen}"
-    .value=${order === LAST ? '' : String(order)}
+    .value=${unlessTyped(order === LAST ? '' : order)}
     @keydown=${({ key, target }: KeyboardEvent) => key === 'Enter' && (target as HTMLElement).blur()}
     @change=${({ target }: Event) => saveOrder(target as HTMLInputElement, person, department)}
   />`

@@ -151,7 +151,7 @@ function valueControl(criterion: Criterion, row: number) {
     placeholder=${field ? 'để trống = mọi giá trị' : 'giá trị…'}
     inputmode=${isNumeric(field) ? 'decimal' : 'text'}
     .value=${live(criterion.v)}
-    @input=${({ target }: Event) => (criterion.v = (target as HTMLInputElement).value.trim())}
+    @input=${({ target }: Event) => (criterion.v = (target as HTMLInputElement).value)}
     @keydown=${({ key }: KeyboardEvent) => key === 'Enter' && SanluongTraCuu.run()}
   />`
 }

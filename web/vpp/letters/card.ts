@@ -5,8 +5,8 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
-import { valueOf } from '#components/screens'
 import { dateField } from '#components/fields/date-field'
+import { unlessTyped } from '#components/fields/unless-typed'
 import { filterSelect } from '#components/fields/select-field'
 import { showDay } from '#utils/dates'
 import { TT_SAU_KY } from '#vpp/constants'
@@ -84,8 +84,12 @@ const textInput = (label: string, value: string, change: (text: string) => void,
     aria-label=${id ? nothing : label}
     placeholder=${id ? nothing : label}
     maxlength="200"
-    .value=${live(value)}
-    @change=${(event: Event) => change(valueOf(event).trim())}
+    .value=${unlessTyped(value)}
+    @change=${({ target }: Event) => {
+      const field = target as HTMLInputElement
+      field.value = field.value.trim()
+      change(field.value)
+    }}
   />`
 
 /** What the clerk sees on a paper that the AI could not read. */
@@ -116,12 +120,14 @@ function byHand({ kq }: Letter, at: number) {
     </label>`
 }
 
+/** Also one that is not offered any more. */
+const productOf = ({ productId, cach, ten }: Line) =>
+  allProducts.find(({ id }) => id === productId)?.name ?? (productId && cach !== 'ngoai' ? ten : '')
+
 function lineRow(letter: number, line: Line, at: number) {
   const { ten, dvt, sl, ghiChu, productId, cach, goiY, bo } = line
-  const product = allProducts.find(({ id }) => id === productId)
   const outside = cach === 'ngoai'
-  /** Also one that is not offered any more. */
-  const known = product?.name ?? (productId && !outside ? ten : '')
+  const known = productOf(line)
   const look = bo ? 'text-decoration-line-through text-secondary' : productId ? '' : 'table-warning'
   return html`<tr class=${look}>
     <td class="k-wrap">
@@ -152,9 +158,13 @@ function lineRow(letter: number, line: Line, at: number) {
         list="vbSanPham"
         aria-label="Sản phẩm cho ${ten}"
         placeholder=${outside ? 'Ngoài danh mục' : 'Chọn sản phẩm…'}
-        .value=${live(known)}
+        .value=${unlessTyped(known)}
         ?disabled=${bo}
-        @change=${(event: Event) => vbChonSP(letter, at, valueOf(event))}
+        @change=${({ target }: Event) => {
+          const field = target as HTMLInputElement
+          vbChonSP(letter, at, field.value)
+          field.value = productOf(line) // the one before, where there is none of that name
+        }}
       />
       <div class="d-flex flex-wrap gap-1 mt-1">
         ${

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import '#backend/vpp/functions/supply-letters'
 import { scriptAnswers } from '#backend/outside/ai'
 import { type Person, withBackend } from '#backend/testing'
-import '#components/screens'
+import { drawNow, show } from '#components/screens'
 import type { SupplyOrder } from '#records/supplies'
 import { setCurrentUser } from '#utils/current-user'
 import { forgetPersonnelData } from '#vpp/people'
@@ -26,7 +26,7 @@ import {
   addLetterLine,
   waiting,
 } from './batch'
-import { open } from './tab'
+import { open, view } from './tab'
 
 const order = (requesterId: string, department: string, maDK: string, more: Partial<SupplyOrder> = {}) => ({
   requesterId,
@@ -188,6 +188,15 @@ test('a signed letter moves its order on, once, with the lines that were signed'
   await read()
   expect(letters[9]!.trangThai).toBe('loi')
   await enterByHand(9)
+  // The next letter is read while he types.
+  show('page', view)
+  drawNow()
+  const typing = document.querySelector<HTMLInputElement>('#so_van_ban9')!
+  typing.value = '12/'
+  themTep([paper('next.pdf', { don_vi: 'Kế hoạch', so_van_ban: '13/ĐN', mat_hang: [line('Giấy in 70gsm', 1)] })])
+  await read()
+  drawNow()
+  expect([document.getElementById('page')!.textContent!.includes('13/ĐN'), typing.value]).toEqual([true, '12/'])
   vbDon(9, 'four')
   vbSL(9, 0, 3)
   addLetterLine(9)

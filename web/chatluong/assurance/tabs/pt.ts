@@ -290,14 +290,12 @@ function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
     >
       ${choices(options, row[field] as string, first)}
     </select>`
-  // The score shows behind the empty field as well: it is reckoned while the person comes there from the field before.
   const number = (field: 'kqPhong' | 'giaTriGan' | 'sd' | 'z', label: string) =>
     html`<td style="min-width:6.5rem;flex-basis:6.5rem" data-label=${label}>
       ${numberField({
         label: `${label}, ${labelOf(row.ma)}`,
         value: row[field],
         disabled: !may,
-        placeholder: field === 'z' ? typedNumber(row.z) : undefined,
         signed: field === 'z',
         change: (value) => _ptSetCell(at, field, value),
       })}

@@ -4,6 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { ask, type Dialog, openDialog } from '#components/dialog'
+import { unlessTyped } from '#components/fields/unless-typed'
 import { redraw, valueOf } from '#components/screens'
 import { showToast } from '#components/toast'
 import { keyFields, keyOf } from '#iso/records/core/field-keys'
@@ -52,7 +53,7 @@ function options(field: FormSchemaField) {
     <input
       class="form-control"
       placeholder="vd: Đạt|Không đạt|Cần xem xét"
-      .value=${live((field.options ?? []).join('|'))}
+      .value=${unlessTyped((field.options ?? []).join('|'))}
       @change=${(event: Event) =>
         (field.options = valueOf(event)
           .split('|')

@@ -26,7 +26,7 @@ export const operatorsOf = (field?: SchemaField): readonly (readonly [code: stri
 
 export const needsValue = (operator: string) => operator !== 'co' && operator !== 'trong'
 /** An empty value means any. */
-export const isInForce = ({ f, o, v }: Criterion) => !!f && (!needsValue(o) || !!v)
+export const isInForce = ({ f, o, v }: Criterion) => !!f && (!needsValue(o) || !!v.trim())
 
 const valueOf = (lot: MergedLot, key: string) => String((lot as unknown as Record<string, unknown>)[key] ?? '')
 
@@ -46,9 +46,9 @@ function question({ f, o, v }: Criterion): (lot: MergedLot) => boolean {
       return (own === wanted) === (o === '=')
     }
   }
-  const wanted = v.toLowerCase()
+  const wanted = v.trim().toLowerCase()
   return (lot) => {
-    const own = valueOf(lot, f).toLowerCase()
+    const own = valueOf(lot, f).trim().toLowerCase()
     return own !== '' && (o === 'chua' ? own.includes(wanted) : (own === wanted) === (o === '='))
   }
 }
