@@ -24,7 +24,7 @@ import { planLoaded } from './sampling-loaded'
 import { autoUpdateReducedSampleQty } from './sampling-repair'
 import { currentRule, ruleBook, ruleList, sampleQtyRules } from './sampling-quantities'
 import { mayEditSampleQuantity, whyNoSampleQuantity } from './sampling-rights'
-import { fromText, impactOf, scopeText } from './rule-table'
+import { fromText, impactOf, scopeText, shortWarning } from './rule-table'
 
 interface Context {
   factory: string
@@ -227,9 +227,9 @@ export function openQtyRuleEdit(factory: string, grade: string, source: string, 
     const text = `${scopeText(factory, grade, source, indicator)}
 Số mẫu: ${qty}
 Áp dụng từ: ${from}
-Số lô đã tạo bị ảnh hưởng: ${affected.length}${
-      toShort.length ? `\n\n⚠️ ${toShort.length} lô đang ĐỦ mẫu sẽ chuyển sang THIẾU mẫu (Chờ KN).` : ''
-    }`
+Số lô đã tạo bị ảnh hưởng: ${affected.length}
+
+${await shortWarning(toShort)}`.trim()
     if (!(await ask({ title: 'Ban hành số mẫu mới?', text, yes: 'Ban hành' }))) return false
     const { id: createdBy, name: createdByName } = signed()
     const { source: materialSource, ...rest } = version

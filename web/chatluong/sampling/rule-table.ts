@@ -12,13 +12,16 @@ import { QTY_RULES, type QtyRule } from '#records/laboratory-plan'
 import type { SvrFlag } from '#records/laboratory-samples'
 import { getGradeIndicatorsAt, SAMPLE_GRADE_OPTIONS } from '#chatluong/terms/core/constants'
 import { INDICATOR_KEYS, INDICATOR_LABELS, indicatorOf } from '#chatluong/terms/core/indicators'
-import { quantityRuleImpact, type Candidate } from '#chatluong/sampling/core/rule-impact'
+import { type AffectedLot, quantityRuleImpact, type Candidate } from '#chatluong/sampling/core/rule-impact'
+import { asStoredNow } from '#chatluong/frame/lists'
 import { factoryFullName, factoryChoices } from '#chatluong/frame/organisation'
+import { isCertifiedIn } from '#chatluong/samples/core/settled'
 import { samples } from '#chatluong/samples/samples'
+import { orders } from '#chatluong/shipping/shipping-store'
 import { countFilledSamples } from '#chatluong/sheets/sheets'
 import { materialSources, sourceName, sourceOf } from '#chatluong/samples/sources'
 import { isLotPublished } from '#chatluong/reports/report-locks'
-import { lotKey } from '#chatluong/terms/core/lot-identity'
+import { lotKey, lotNames, type Numbered } from '#chatluong/terms/core/lot-identity'
 import { actor } from '#chatluong/trash/action-log'
 import { isDay, showDay, thisMoment, today } from '#utils/dates'
 import { collection, db, doc } from '#utils/db'
@@ -212,6 +215,19 @@ export const impactOf = (candidate: Candidate) =>
     (sample) => countFilledSamples(sample, indicatorOf(candidate.indicator)).filled,
   )
 
+/** For the question before it: lots that would wait for results again, by name those that customers hold a certificate of. */
+export async function shortWarning(lots: readonly AffectedLot[]) {
+  if (!lots.length) return ''
+  await asStoredNow(orders)
+  const certified = lots
+    .map(({ pkn, date }): Numbered => ({ batchPKN: pkn, sampleDate: date }))
+    .filter((lot) => orders.rows.some((order) => isCertifiedIn(order, lot)))
+  const names = lotNames(certified.map(lotKey)).join(', ')
+  return `⚠️ ${lots.length} lô đang ĐỦ mẫu sẽ chuyển sang THIẾU mẫu (Chờ KN).${
+    names && `\nTrong đó ${certified.length} lô ĐÃ CẤP GIẤY CHỨNG NHẬN: P.KN ${names}.`
+  }`
+}
+
 const REASON = 'Bảng ban đầu — chốt theo số mẫu đang áp dụng khi chuyển sang bảng thủ công'
 
 async function seedQtyRulesFromCurrent() {
@@ -261,14 +277,13 @@ async function seedQtyRulesFromCurrent() {
     : ''
   if (!rules.length) return showToast(`Không có dòng nào bạn được phép tạo.${note}`, 'warning')
   // The table asks what the plan gives; samples may have been agreed otherwise.
-  const short = new Set(
+  const short = new Map(
     rules.flatMap((rule) =>
-      impactOf({ ...rule, source: rule.materialSource ?? '' }).toShort.map(({ pkn, date }) => `${date}|${pkn}`),
+      impactOf({ ...rule, source: rule.materialSource ?? '' }).toShort.map((lot) => [`${lot.date}|${lot.pkn}`, lot]),
     ),
-  ).size
-  const changes = short
-    ? `⚠️ ${short} lô đang ĐỦ mẫu sẽ chuyển sang THIẾU mẫu (Chờ KN).`
-    : 'Số mẫu lấy đúng bằng hiện trạng nên không lô nào đổi trạng thái.'
+  )
+  const changes =
+    (await shortWarning([...short.values()])) || 'Số mẫu lấy đúng bằng hiện trạng nên không lô nào đổi trạng thái.'
   const sure = await ask({
     title: `Sẽ tạo ${rules.length} dòng cho ${combinations.size} tổ hợp, áp dụng từ ${showDay(fromDate)}.`,
     text: `${changes}${note}\n\nTiếp tục?`,

@@ -3,7 +3,8 @@ import { withBackend } from '#backend/testing'
 import { settledNow } from '#utils/documents/settled-now'
 import { APPROVAL_SETTINGS } from '#records/quality-reports'
 import { deleteDoc, doc, db, setDoc, updateDoc } from '#utils/db'
-import { sampleSettled } from './settled'
+import type { ShippingOrder } from '#records/quality-shipping'
+import { isCertifiedIn, sampleSettled } from './settled'
 
 test('a lot that a certificate, an order, a published or a waiting report names keeps its number', async () => {
   const sample = (batchPKN: string) => ({ batchPKN, sampleDate: '2026-03-07', prepDate: '2026-03-07' })
@@ -66,4 +67,11 @@ test('past the page nobody asks less of a lot than its grade does', async () => 
   await expect(updateDoc(place, { sampleDate: '2027-03-06' })).rejects.toThrow('Ngày')
   await expect(updateDoc(doc(db, 'qualityLatexSamples/a'), { batchPKN: '2' })).rejects.toThrow('lệnh giao hàng CTL-1')
   await expect(setDoc(doc(db, 'qualityLatexSamples/b'), { batchPKN: 'ltx260307-001' })).rejects.toThrow('đã có mẫu')
+})
+
+test('certificates name lots with their year; in older ones the number is that of the last twelve months', () => {
+  const isNamed = (certifiedLots: string[] | undefined, certDate: string) =>
+    isCertifiedIn({ certifiedLots, certDate } as ShippingOrder, { batchPKN: '7', sampleDate: '2026-03-07' })
+  expect([isNamed(['2026/7'], '2026-04-01'), isNamed(['6', '7'], '2026-04-01')]).toEqual([true, true])
+  expect([isNamed(['2025/7'], '2026-04-01'), isNamed(['7'], '2025-04-01'), isNamed(undefined, '')]).not.toContain(true)
 })

@@ -37,6 +37,13 @@ const isOfYearAfter =
     return days >= 0 && days < 365
   }
 
+/** Does the certificate of this delivery name the lot? */
+export function isCertifiedIn(order: ShippingOrder, sample: Numbered) {
+  const { certifiedLots = [] } = order
+  const key = lotKey(sample)
+  return certifiedLots.includes(key) || (certifiedLots.includes(lotNumber(key)) && isOfYearAfter(sample)(order))
+}
+
 export function sampleSettled(sample: Numbered, find: FindRecords): Settled | undefined {
   const key = lotKey(sample)
   const [year, number] = [productionYear(sample), lotNumber(key)]
