@@ -95,7 +95,7 @@ test('a tab that the device has answered opens anew when the line is back, unles
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   document.body.innerHTML = '<main id="tab"></main>'
   const open = vi.fn()
-  await openTab({ './tabs/list.ts': async () => ({ open, view: () => html`<input />` }) }, 'list', 'tab')
+  await openTab(async () => ({ open, view: () => html`<input />` }), 'tab')
   drawNow()
   field('input').focus()
   answerSource.fromDevice = true
@@ -115,7 +115,7 @@ test('a tab whose day people still work on after midnight is only read anew when
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   document.body.innerHTML = '<main id="night"></main>'
   const [open, reread] = [vi.fn(), vi.fn()]
-  await openTab({ './tabs/night.ts': async () => ({ open, reread, view: () => html`` }) }, 'night', 'night')
+  await openTab(async () => ({ open, reread, view: () => html`` }), 'night')
   answerSource.fromDevice = true
   dispatchEvent(new Event('online'))
   vi.advanceTimersByTime(20_000)

@@ -2,21 +2,22 @@
 import { currentTab, goToTab, startFrame, userChip } from '#components/page/frame'
 import { openMenu } from '#components/page/menu'
 import { offlineBar } from '#components/page/offline-bar'
+import type { TabFile } from '#components/page/tab-files'
 import { showToast } from '#components/toast'
 
-const files = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
-const tabs = Object.keys(files).map((path) => {
+const files = import.meta.glob<TabFile>(['./tabs/*.ts', '!**/*.test.ts'])
+const tabs = Object.entries(files).map(([path, file]) => {
   const key = path.slice(7, -3)
-  return { key, label: key, fill: key === 'map' }
+  return { key, label: key, fill: key === 'map', file }
 })
+const missing = { key: 'missing', label: 'Không có tệp', file: () => Promise.reject(new Error('missing')) }
 
 startFrame({
   title: 'Widgets',
   subtitle: () => `Nhà máy Suối Ngọc · ${currentTab() ?? ''}`,
-  files,
   groups: () => [
     { label: '🧩 Widgets', tabs },
-    { label: '🏭 Nhóm khác', tabs: [{ key: 'missing', label: 'Không có tệp' }] },
+    { label: '🏭 Nhóm khác', tabs: [missing] },
   ],
   under: () => offlineBar(),
   user: () => userChip({ name: 'Hà Thị Ngân', role: 'Kế toán nhà máy', onClick: accountMenu }),

@@ -1,7 +1,7 @@
 // The assurance of test results: the page-wide object through which other modules reach it, and its screen.
 import { html } from 'lit-html'
 import { redraw, show } from '#components/screens'
-import { openTab, type TabFiles } from '#components/page/tab-files'
+import { openTab } from '#components/page/tab-files'
 import { assuredIndicator, INDICATORS } from '#chatluong/assurance/core/assured'
 import { companyCode } from '#chatluong/catalogs/company-codes'
 import { whenCalled } from '#chatluong/frame/when-called'
@@ -23,15 +23,14 @@ import {
   askToRaiseFromEvaluation,
 } from './corrections'
 
-const files: TabFiles = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
-const tabs = [
-  ['plan', '📅 Kế Hoạch Năm'],
-  ['eval', '🎯 Phiên Đánh Giá'],
-  ['pt', '🏆 Thử Nghiệm Thành Thạo'],
-  ['mv', '📑 Xác Nhận GTSD PP (MV)'],
-] as const
-type Tab = (typeof tabs)[number][0]
-const offered = tabs.filter(([key]) => files[`./tabs/${key}.ts`])
+const tabs = {
+  plan: { label: '📅 Kế Hoạch Năm', file: () => import('./tabs/plan') },
+  eval: { label: '🎯 Phiên Đánh Giá', file: () => import('./tabs/eval') },
+  pt: { label: '🏆 Thử Nghiệm Thành Thạo', file: () => import('./tabs/pt') },
+  mv: { label: '📑 Xác Nhận GTSD PP (MV)', file: () => import('./tabs/mv') },
+}
+type Tab = keyof typeof tabs
+const keys = Object.keys(tabs) as Tab[]
 
 const pane = 'adminSubTab9'
 let chosen: Tab = 'plan'
@@ -44,8 +43,8 @@ const view = () =>
       >
     </div>
     <div class="btn-group flex-wrap mb-3" id="qaTabNav" role="tablist">
-      ${offered.map(
-        ([key, label]) =>
+      ${keys.map(
+        (key) =>
           html`<button
             type="button"
             role="tab"
@@ -54,17 +53,17 @@ const view = () =>
             class=${key === chosen ? 'btn btn-primary' : 'btn btn-outline-secondary'}
             @click=${() => showTab(key)}
           >
-            ${label}
+            ${tabs[key].label}
           </button>`,
       )}
     </div>
-    ${offered.map(([key]) => html`<section id="qaPane_${key}" ?hidden=${key !== chosen}></section>`)}`
+    ${keys.map((key) => html`<section id="qaPane_${key}" ?hidden=${key !== chosen}></section>`)}`
 
 async function showTab(key: Tab) {
   chosen = key
   show(pane, view)
   redraw()
-  await openTab(files, key, `qaPane_${key}`)
+  await openTab(tabs[key].file, `qaPane_${key}`)
 }
 
 /** The screen, with the tab that was shown last. */

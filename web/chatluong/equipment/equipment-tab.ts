@@ -6,27 +6,28 @@ import type { SheetType } from '#records/equipment-sheets'
 import { loadEquipment } from './equipment'
 import { equipmentView } from './equipment-table'
 import { loadFormTemplates } from '#chatluong/frame/form-templates'
-import { subTabs } from '#chatluong/frame/sub-tabs'
+import { tabOfParts } from '#components/page/tab-parts'
 import { publish } from '#utils/modules'
 
 const sheets = (type: SheetType) => async () => (await import('./equipment-sheets')).sheetsTab(type)
 /** By the numbers of their appendices. */
-const forms = subTabs(
-  'plSub',
-  'Phụ lục của thủ tục thiết bị',
-  ['kythuat', 'pl'],
-  [
-    { icon: '1.', label: 'Nhãn thiết bị', screen: () => import('./device-labels') },
-    { icon: '2.', label: 'Danh mục hiệu chuẩn', screen: () => import('./calibration-list') },
-    { icon: '3.', label: 'Lịch năm', screen: () => import('./year-schedule') },
-    { icon: '4.', label: 'Phiếu kiểm tra nội bộ', screen: sheets('KT') },
-    { icon: '5.', label: 'Nhãn kiểm tra', screen: () => import('./check-labels') },
-    { icon: '6.', label: 'Phiếu bảo trì', screen: sheets('BT') },
-    { icon: '7.', label: 'Sổ lý lịch', screen: () => import('./history-book') },
-    { icon: '8.', label: 'Phiếu kiểm tra giữa kỳ', screen: sheets('GKHC') },
-    { icon: '9.', label: 'Kế hoạch năm', screen: () => import('./issued-plans') },
+const forms = tabOfParts({
+  of: 'kythuat',
+  name: 'pl',
+  box: 'plSub',
+  label: 'Phụ lục của thủ tục thiết bị',
+  parts: [
+    { key: '0', label: '1. Nhãn thiết bị', file: () => import('./device-labels') },
+    { key: '1', label: '2. Danh mục hiệu chuẩn', file: () => import('./calibration-list') },
+    { key: '2', label: '3. Lịch năm', file: () => import('./year-schedule') },
+    { key: '3', label: '4. Phiếu kiểm tra nội bộ', file: sheets('KT') },
+    { key: '4', label: '5. Nhãn kiểm tra', file: () => import('./check-labels') },
+    { key: '5', label: '6. Phiếu bảo trì', file: sheets('BT') },
+    { key: '6', label: '7. Sổ lý lịch', file: () => import('./history-book') },
+    { key: '7', label: '8. Phiếu kiểm tra giữa kỳ', file: sheets('GKHC') },
+    { key: '8', label: '9. Kế hoạch năm', file: () => import('./issued-plans') },
   ],
-)
+})
 let formsOpen = false
 
 /** Opens or closes the panel of forms; what it shows is loaded when it opens. */
@@ -39,7 +40,7 @@ export async function equipMoBanIn() {
 /** Shows a form by the number of its appendix, from 1. */
 export async function showPLTab(number: number) {
   formsOpen = true
-  await forms.open(number - 1)
+  await forms.open(String(number - 1))
 }
 
 export const open = () => Promise.all([loadEquipment(), loadFormTemplates(), formsOpen && forms.open()])

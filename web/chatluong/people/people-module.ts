@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { tabBar } from '#components/page/frame'
 import { partInAddress } from '#components/page/place'
 import { redraw, show } from '#components/screens'
-import { openTab, type TabFiles } from '#components/page/tab-files'
+import { openTab } from '#components/page/tab-files'
 import { checkAccuracyTestCompliance, getSupervisionStatus } from '#chatluong/people/core/people'
 import { whenCalled } from '#chatluong/frame/when-called'
 import { later, publish } from '#utils/modules'
@@ -18,17 +18,17 @@ import {
   trainings,
 } from './people-books'
 
-const files: TabFiles = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
-const tabs = [
-  { key: 'list', label: '📋 Danh sách & Hồ sơ' },
-  { key: 'assignment', label: '👥 Phân Công' },
-  { key: 'training', label: '🎓 Đào Tạo' },
-  { key: 'assessment', label: '⭐ Đánh Giá Năng Lực' },
-  { key: 'competence', label: '📑 Yêu Cầu Năng Lực (PL4)' },
-  { key: 'supervision', label: '🔍 Giám Sát NV Mới' },
-] as const
-export type PeopleTab = (typeof tabs)[number]['key']
-const offered = tabs.filter(({ key }) => key === 'assignment' || files[`./tabs/${key}.ts`])
+/** The table of assignments draws itself into `staffPane`. */
+const tabs = {
+  list: { label: '📋 Danh sách & Hồ sơ', file: () => import('./tabs/list') },
+  assignment: { label: '👥 Phân Công', file: undefined },
+  training: { label: '🎓 Đào Tạo', file: () => import('./tabs/training') },
+  assessment: { label: '⭐ Đánh Giá Năng Lực', file: () => import('./tabs/assessment') },
+  competence: { label: '📑 Yêu Cầu Năng Lực (PL4)', file: () => import('./tabs/competence') },
+  supervision: { label: '🔍 Giám Sát NV Mới', file: () => import('./tabs/supervision') },
+}
+type PeopleTab = keyof typeof tabs
+const keys = Object.keys(tabs) as PeopleTab[]
 
 const host = 'adminSubTab1'
 /** Asked at each drawing: where it stands, the browser would have to lay the page out for. */
@@ -37,27 +37,32 @@ let chosen: PeopleTab =
   partInAddress({
     of: 'kythuat',
     name: 'ns',
-    keys: offered.map(({ key }) => key),
+    keys,
     read: () => (isInFront(document.getElementById(host)) ? chosen : undefined), // one of the tab's parts
     open: showTab,
   }) ?? 'list'
 
-/** The table of assignments draws itself into `staffPane`. */
 const view = () =>
   html`<div id="qlclHrNav" class="mb-3">
-      ${tabBar(offered, chosen, (key) => void showTab(key as PeopleTab), 'Nhân sự & năng lực')}
+      ${tabBar(
+        keys.map((key) => ({ key, label: tabs[key].label })),
+        chosen,
+        (key) => void showTab(key as PeopleTab),
+        'Nhân sự & năng lực',
+      )}
     </div>
-    ${offered.map(({ key }) =>
-      key === 'assignment'
-        ? html`<section ?hidden=${key !== chosen}><div id="staffPane"></div></section>`
-        : html`<section id="qlclHr_${key}" ?hidden=${key !== chosen}></section>`,
+    ${keys.map((key) =>
+      tabs[key].file
+        ? html`<section id="qlclHr_${key}" ?hidden=${key !== chosen}></section>`
+        : html`<section ?hidden=${key !== chosen}><div id="staffPane"></div></section>`,
     )}`
 
 async function showTab(key: PeopleTab) {
   chosen = key
   show(host, view)
   redraw()
-  if (key !== 'assignment') await openTab(files, key, `qlclHr_${key}`)
+  const { file } = tabs[key]
+  if (file) await openTab(file, `qlclHr_${key}`)
 }
 
 /** The screen, with the tab that was shown last. */

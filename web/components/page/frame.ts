@@ -7,23 +7,12 @@ import { breathe } from '#utils/page/slices'
 import { linkedTab, tabsInAddress } from './place'
 import { drawFrame } from './drawing'
 import { redraw, show, skeleton, type View } from '#components/screens'
-import { openTab, type TabFiles } from './tab-files'
+import { offered, openTab, type Tab } from './tab-files'
 import { forgetMessages, showToast } from '#components/toast'
 
-export interface Tab {
-  /** Also the name of its file: `tabs/KEY.ts`. */
-  key: string
-  label: unknown
-  /** What the address calls it; else its key. */
-  link?: string
-  /** Element id of its section; else `tab-KEY`. */
-  box?: string
-  /** A map or a sheet, which takes the height that is left and scrolls by itself. */
-  fill?: boolean
-}
 export interface TabGroup {
   label: string
-  tabs: Tab[]
+  tabs: readonly Tab[]
 }
 
 export interface FrameOptions {
@@ -31,10 +20,8 @@ export interface FrameOptions {
   /** The line under the title: the unit, the day. */
   subtitle?: View
   home?: string
-  /** What this person may open. One group alone shows no group bar, one tab alone no tab bar. */
-  groups: () => TabGroup[]
-  // In the page's main.ts: `import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])`
-  files: TabFiles
+  /** One group alone shows no group bar, one tab alone no tab bar. */
+  groups: () => readonly TabGroup[]
   /** The right end of the top bar: `userChip(…)`, or the empty element that the profile widget fills. */
   user?: View
   /** Between top bar and groups: the offline bar, a choice of the factory. */
@@ -44,6 +31,8 @@ export interface FrameOptions {
   /** Further classes by which others find the tabs of this page and their sections. */
   tabClass?: string
   paneClass?: string
+  /** Element id of a tab's section; else `tab-KEY`. */
+  box?: (key: string) => string
   /** Called with each tab that comes to the front. */
   onTab?: (key: string) => void
   /** The address names the tab as `#key`, not as `?tab=key`. */
@@ -57,23 +46,19 @@ const seen: Tab[] = []
 let isLate = false
 const latest = new Map<TabGroup['label'], string>()
 
-/** As they were drawn last: labels may count what thousands of records say, and the address asks at every redraw. */
-let drawn: readonly TabGroup[] = []
-const everyTab = () => (drawn.length ? drawn : (frame?.groups() ?? [])).flatMap(({ tabs }) => tabs)
-const named = (link: string) =>
-  frame
-    ?.groups()
-    .flatMap(({ tabs }) => tabs)
-    .find((tab) => (tab.link ?? tab.key) === link)?.key
+/** What this person may open. */
+const groupsOffered = () =>
+  (frame?.groups() ?? []).map(({ label, tabs }) => ({ label, tabs: offered(tabs) })).filter(({ tabs }) => tabs.length)
+const tabsOffered = () => groupsOffered().flatMap(({ tabs }) => tabs)
+const named = (link: string) => tabsOffered().find((tab) => (tab.link ?? tab.key) === link)?.key
 
 /** Draws the frame into `#page`; `openLinked` opens the first tab. */
 export function startFrame(options: FrameOptions) {
   frame = options
-  drawn = []
   tabsInAddress({
-    front: () => current && (everyTab().length > 1 ? current.key : ''),
+    front: () => current && (tabsOffered().length > 1 ? current.key : ''),
     open: (link) => goToTab(link && named(link)),
-    nameOf: (key) => everyTab().find((tab) => tab.key === key)?.link ?? key,
+    nameOf: (key) => tabsOffered().find((tab) => tab.key === key)?.link ?? key,
     hash: options.hash,
   })
   if (!document.getElementById('page')) {
@@ -91,7 +76,7 @@ export function startFrame(options: FrameOptions) {
 
 /** Brings a tab to the front; `args` go to its `open`. A tab that this person does not have is not opened. */
 export async function goToTab(key?: string, ...args: unknown[]) {
-  const groups = frame?.groups() ?? []
+  const groups = groupsOffered()
   const group = key ? groups.find(({ tabs }) => tabs.some((tab) => tab.key === key)) : groups[0]
   const tab = group?.tabs.find((one) => one.key === key) ?? group?.tabs[0]
   if (!frame || !group || !tab) return false
@@ -101,7 +86,7 @@ export async function goToTab(key?: string, ...args: unknown[]) {
   if (!tab.fill) scrollTo(0, 0) // before the page is another one: the browser would lay it out for that
   drawFrame()
   frame.onTab?.(tab.key)
-  await openTab(frame.files, tab.key, boxOf(tab), ...args)
+  await openTab(tab.file, boxOf(tab), ...args)
   return true
 }
 
@@ -124,11 +109,11 @@ export async function openLinked() {
 /** The key of the tab in front. */
 export const currentTab = () => current?.key
 
-const boxOf = (tab: Tab) => tab.box ?? `tab-${tab.key}`
+const boxOf = ({ key }: Tab) => frame?.box?.(key) ?? `tab-${key}`
 
 function view() {
-  const { title, subtitle, home = '/', groups: offered, user, under, between, tabClass, paneClass } = frame!
-  const groups = (drawn = offered())
+  const { title, subtitle, home = '/', user, under, between, tabClass, paneClass } = frame!
+  const groups = groupsOffered()
   const group = groups.find(({ tabs }) => tabs.some(({ key }) => key === current?.key)) ?? groups[0]
   document.getElementById('page')!.classList.toggle('k-fill', Boolean(current?.fill))
   return html`${topBar({ title, subtitle: subtitle?.(), home, user: user?.() })} ${under?.()}
@@ -209,7 +194,7 @@ export const keepInSight = directive(InSight)
 
 /** A bar of tabs; inside a tab or a drawer, too. */
 export const tabBar = (
-  tabs: readonly { key: string; label: unknown }[],
+  tabs: readonly { key: string; label: unknown; badge?: () => unknown }[],
   chosen: string | undefined,
   choose: (key: string) => void,
   label = 'Mục',
@@ -228,7 +213,7 @@ export const tabBar = (
             choose(tab.key)
           }}
         >
-          ${tab.label}
+          ${tab.label} ${tab.badge?.()}
         </button>`,
     )}
   </nav>`

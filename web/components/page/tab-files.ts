@@ -1,4 +1,4 @@
-// The tabs of a page: each is a file, which loads at its first opening.
+// The tabs of a page: each is one entry of its `tabs.ts`, and a file beside its subject, which loads at its first opening.
 import { goesFirst, whenOthersRest } from '#utils/page/idle'
 import { isUnsaved } from '#utils/page/leaving'
 import { answerSource, whenLineReturns } from '#utils/line'
@@ -7,6 +7,23 @@ import { drawOpened, redrawInPieces, showLater, viewOf } from './drawing'
 import { failure, redraw, show, skeleton, type View } from '#components/screens'
 import { forgetMessages } from '#components/toast'
 import { nothing } from 'lit-html'
+
+export interface Tab {
+  key: string
+  /** With its picture: '📥 Nhận mẫu'. */
+  label: string
+  /** Who sees it; without it, everybody. Others don't find it, nor open it by a link. */
+  for?: () => boolean
+  /** What shows it: `() => import('#sanluong/lots/lot-tab')`. */
+  file: () => Promise<TabFile>
+  /** Behind the label: what waits there. */
+  badge?: () => unknown
+  /** What the address calls it; else its key. */
+  link?: string
+  /** A map or a sheet, which takes the height that is left and scrolls by itself. */
+  fill?: boolean
+}
+export const offered = <One extends Pick<Tab, 'for'>>(tabs: readonly One[]) => tabs.filter((tab) => tab.for?.() ?? true)
 
 /** The file of a tab. `open` runs at every opening: it reads what the tab shows. */
 export interface TabFile {
@@ -17,13 +34,6 @@ export interface TabFile {
   /** Reads what its forms need in the field, where the device has nothing of today: a page calls it when all else is done. */
   prepare?: () => unknown
 }
-// The tabs of a page: `import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])`, written in the page's own main.ts.
-export type TabFiles = Record<string, () => Promise<unknown>>
-
-/** Screens that lie with their subject, by the keys of their tabs: `{ lo: () => import('#sanluong/lots/lot-tab') }`. */
-export const tabFiles = (screens: TabFiles): TabFiles =>
-  Object.fromEntries(Object.entries(screens).map(([key, load]) => [`./tabs/${key}.ts`, load]))
-
 interface Opened {
   file?: TabFile
   state: 'quiet' | 'loading' | 'missing' | 'failed' | 'ready'
@@ -44,17 +54,17 @@ whenLineReturns(() => {
       else again?.()
 })
 
-/** Opens the tab `key` in the element `box`: loads its file the first time, and offers a retry when that fails. */
-export function openTab(files: TabFiles, key: string, box: string, ...args: unknown[]): Promise<void> {
-  const opening = bringTab(files, key, box, ...args)
+/** Opens a tab in the element `box`: loads its file the first time, and offers a retry when that fails. */
+export function openTab(load: Tab['file'], box: string, ...args: unknown[]): Promise<void> {
+  const opening = bringTab(load, box, ...args)
   goesFirst(opening)
   return opening
 }
 
-async function bringTab(files: TabFiles, key: string, box: string, ...args: unknown[]): Promise<void> {
+async function bringTab(load: Tab['file'], box: string, ...args: unknown[]): Promise<void> {
   forgetMessages()
   const tab = opened.get(box) ?? { state: 'quiet' }
-  const again = () => void openTab(files, key, box, ...args)
+  const again = () => void openTab(load, box, ...args)
   const isNew = !opened.has(box)
   opened.set(box, Object.assign(tab, { again }))
   const view = () => [trouble(tab, again), tab.file?.view()]
@@ -65,11 +75,9 @@ async function bringTab(files: TabFiles, key: string, box: string, ...args: unkn
     tab.state = 'quiet'
     const slow = setTimeout(() => turn(tab, 'loading'), 300)
     try {
-      const load = files[`./tabs/${key}.ts`]
-      if (!load) throw new Error(`There is no tab file '${key}'.`)
-      tab.file = (await load().catch(() => pause(800).then(load))) as TabFile
+      tab.file = await load().catch(() => pause(800).then(load))
     } catch (error) {
-      console.error(`[${key}]`, error)
+      console.error(`[${box}]`, error)
       return turn(tab, 'missing')
     } finally {
       clearTimeout(slow)
@@ -78,12 +86,12 @@ async function bringTab(files: TabFiles, key: string, box: string, ...args: unkn
   if (tab.state !== 'ready') turn(tab, 'ready')
   if (document.getElementById(box)?.closest('[hidden]')) return // meanwhile another tab was opened
   void whenOthersRest().then(bringFieldFiles)
-  const open = tab.file.open as ((...args: unknown[]) => unknown) | undefined
+  const open = tab.file!.open as ((...args: unknown[]) => unknown) | undefined
   if (!open) return drawOpened()
   try {
     await open(...args)
   } catch (error) {
-    console.error(`[${key}]`, error)
+    console.error(`[${box}]`, error)
     return turn(tab, 'failed')
   }
   redraw()

@@ -20,7 +20,7 @@ const tab = (view: View, open?: () => unknown): TabFile => ({
   ],
 })
 
-export const tabs: Record<string, TabFile> = {
+export const tabs = {
   overview: tab(overview, loadRecent),
   people: tab(peopleTab),
   roles: tab(rolesTab),

@@ -1,4 +1,4 @@
-// The pump columns: their state, last fill, litres of the period, and totaliser.
+// Where the station's figures come from, and the pump columns: their state, last fill, litres of the period, and totaliser.
 import { html, nothing } from 'lit-html'
 import { empty } from '#components/screens'
 import { NO_CARD } from '#records/fuel'
@@ -7,13 +7,14 @@ import { showNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
 import { dsTheDayDu } from '#nhienlieu/catalogue/cards'
 import { napIPS, statusKnown, statusTrouble } from '#nhienlieu/catalogue/load'
+import * as source from '#nhienlieu/catalogue/source'
 import { gioPhutNgay } from '#nhienlieu/core/format'
 import { isLive } from '#nhienlieu/core/fills'
 import { gomChieu } from '#nhienlieu/core/period'
 import { dayRecords, page } from '#nhienlieu/page'
 import { loaiTheoCot } from '#nhienlieu/station/charts'
 
-export const open = napIPS
+export const open = () => Promise.all([source.open(), napIPS()])
 
 /** The controller's codes in words; one that is not known here is shown as it is. */
 const ttVoiVN: Record<string, string> = {
@@ -27,7 +28,7 @@ const ttVoiVN: Record<string, string> = {
   error: 'Báo lỗi',
 }
 
-export function view() {
+function columns() {
   const { cotBom = {} } = page.tomTat
   const { voi = {}, dsTram = {} } = page.ttIPS
   const days = dayRecords()
@@ -86,3 +87,7 @@ export function view() {
       Tình trạng và đồng hồ tổng do bộ điều khiển IPS ở trạm gửi về; lượt cấp lấy từ trạm bơm SmartGas.
     </p>`
 }
+
+export const view = () =>
+  html`<section class="d-grid gap-3">${source.view()}</section>
+    <section class="d-grid gap-3">${columns()}</section>`

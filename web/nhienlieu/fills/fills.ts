@@ -1,4 +1,4 @@
-// Every fill of the period, by column, fuel type and customer group.
+// Fills that wait for a holder, and every fill of the period, by column, fuel type and customer group.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { table } from '#components/tables/plain-table'
@@ -17,6 +17,7 @@ import { toldHolders } from '#nhienlieu/core/wallets'
 import { page, tenLoaiTheoId } from '#nhienlieu/page'
 import { loaiTheoCot, nothingInPeriod } from '#nhienlieu/station/charts'
 import { detail } from '#nhienlieu/station/load'
+import { veChoGan } from '#nhienlieu/wallets/pending'
 
 const MOST = 500
 const more = unroll()
@@ -55,7 +56,7 @@ function filter(id: string, field: keyof typeof chosen, all: string, label: stri
   )
 }
 
-export function view() {
+function allFills() {
   const days = page.chiTiet?.ngay
   if (!days) return detail.loading ? html`<section class="card">${skeleton()}</section>` : nothing
   const { rows, columns } = fillsOf(days)
@@ -141,3 +142,7 @@ export function view() {
     </div>
   </section>`
 }
+
+export const view = () =>
+  html`<section class="d-grid gap-3">${veChoGan()}</section>
+    <section class="d-grid gap-3">${allFills()}</section>`

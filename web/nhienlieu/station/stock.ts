@@ -38,7 +38,7 @@ const head = (title: string, tag: unknown) =>
     <span class="k-push text-secondary">${tag}</span>
   </div>`
 
-export function veBangKho() {
+function veBangKho() {
   const { rows, source } = stockOf(page.tomTat, tenLoaiTheoId)
   const low = rows.filter(isLow).length
   const total = rows.reduce((sum, { ton }) => sum + ton, 0)
@@ -121,7 +121,7 @@ function vouchers() {
     </p>`
 }
 
-export function veSoKho() {
+function veSoKho() {
   const { tu, den } = page.khoang
   const caption = html`<span id="motaSo">${showShortDay(tu)} – ${showShortDay(den)}</span>`
   return html`<section class="card">
@@ -129,3 +129,5 @@ export function veSoKho() {
     <div id="bangSo">${vouchers()}</div>
   </section>`
 }
+
+export const view = () => [veBangKho(), veSoKho()]

@@ -5,9 +5,10 @@ import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { fromDeviceNote } from '#components/page/offline-bar'
 import { partInAddress } from '#components/page/place'
-import { failure, skeleton } from '#components/screens'
+import { failure, redraw, skeleton } from '#components/screens'
 import { viewSwitch } from '#components/tables/view-switch'
 import { DOIS, TOS } from '#sanluong/page'
+import { whenPlotsRead } from '#sanluong/when-read'
 import { yearsBack } from '#utils/dates'
 import { me } from '#utils/me'
 import { byText } from '#utils/text'
@@ -99,6 +100,12 @@ function body() {
     }
     <div id="nvWx">${mildewBanner()}</div>
     ${drawLater(VIEWS[calendarView.view][1])}`
+}
+
+export { prepare } from './calendar'
+export function open() {
+  whenPlotsRead(redraw)
+  return SanluongNongVu.open()
 }
 
 export const view = () => html`<div id="nvRoot">${body()}</div>`

@@ -14,6 +14,7 @@ import { filterSelect } from '#components/fields/select-field'
 import { viewSwitch } from '#components/tables/view-switch'
 import { doiName, toName } from '#sanluong/core/names'
 import { TOS } from '#sanluong/page'
+import { whenPlotsRead } from '#sanluong/when-read'
 import { yearsBack } from '#utils/dates'
 import { fieldFile } from '#utils/modules'
 import { loadYear, SanluongBonPhan, screenState, teamCodes, teamName, type ViewKey, programme } from './programme'
@@ -138,6 +139,12 @@ function opened({ open }: ViewFile) {
   const now = `${screenState.view} ${screenState.openings} ${programme.reads}`
   if (told !== now) queueMicrotask(() => void open?.())
   told = now
+}
+
+export { prepare } from './programme'
+export function open() {
+  whenPlotsRead(redraw) // the diary tells whether a record was made at the lot
+  return SanluongBonPhan.open()
 }
 
 export function view() {

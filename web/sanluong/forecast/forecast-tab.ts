@@ -3,15 +3,16 @@ import { doiTenTat } from '#sanluong/core/names'
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { partInAddress } from '#components/page/place'
-import { empty, skeleton } from '#components/screens'
+import { empty, redraw, skeleton } from '#components/screens'
 import { viewSwitch } from '#components/tables/view-switch'
 import { SanluongQuyHoach } from '#sanluong/planning/planning'
 import { NAM_CUOI, NAM_DAU } from '#sanluong/tracking/constants'
 import { isYearComing, thisYear } from '#sanluong/tracking/tracking'
+import { whenPanelsRead } from '#sanluong/when-read'
 import { showNumber, sum } from '#utils/numbers'
 import type { Anchor, Forecast, PlanningLoss } from './core/forecast'
 import { forecastCharts, impactChart } from './forecast-charts'
-import { type ForecastView, planningLinks, SanluongDuBao, forecastChoice } from './forecast'
+import { type ForecastView, planningLinks, readYears, SanluongDuBao, forecastChoice } from './forecast'
 import { percentOf } from './forecast-export'
 
 const VIEWS: [ForecastView, string][] = [
@@ -188,6 +189,12 @@ function body() {
       ? html`<div class="card">${skeleton()}</div>`
       : empty('Chưa có dữ liệu quy hoạch. Vào tab 📐 Quy hoạch SDĐ nhập lộ trình trước.', nothing, '📐')
   return forecastChoice.view === 'tacdong' ? impact() : forecast(SanluongDuBao.duBao())
+}
+
+export function open() {
+  whenPanelsRead(redraw)
+  readYears().then(redraw, () => {})
+  return SanluongDuBao.open()
 }
 
 export const view = () =>

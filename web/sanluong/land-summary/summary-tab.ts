@@ -3,7 +3,7 @@ import { getPlots } from '#sanluong/page'
 import { html, nothing } from 'lit-html'
 import { drawLater } from '#components/tables/behind'
 import { busyButton } from '#components/busy-button'
-import { skeleton } from '#components/screens'
+import { redraw, skeleton } from '#components/screens'
 import { type Tile, tiles } from '#components/tables/tiles'
 import { SanluongAlerts } from '#sanluong/alerts/alerts'
 import { hasCount } from '#sanluong/conditions/core/condition-rules'
@@ -13,6 +13,7 @@ import { queryLots } from '#sanluong/lot-query/lot-query'
 import { countedArea, type MergedLot } from '#sanluong/lots/core/merged-lots'
 import { conditionsAt, inventoriesOf } from '#sanluong/overview/core/overview-rows'
 import { showConditions, showVisits } from '#sanluong/overview/overview'
+import { whenPlotsRead } from '#sanluong/when-read'
 import { lotYields } from '#sanluong/yield/lot-yield'
 import { showDay } from '#utils/dates'
 import { readNumber, showNumber } from '#utils/numbers'
@@ -20,6 +21,11 @@ import { companyYield } from './core/missing-boundaries'
 import { lotsNow, SanluongDashDatDai, summaryState, visitsSince } from './land-summary'
 import { missingSection } from './missing-section'
 import { bars, doughnut } from './summary-charts'
+
+export function open() {
+  whenPlotsRead(redraw)
+  return SanluongDashDatDai.open()
+}
 
 export const view = () =>
   html`<div id="ddBody" class="d-grid gap-3">${summaryState.loaded ? summary() : waiting()}</div>`

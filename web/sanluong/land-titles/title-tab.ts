@@ -10,6 +10,7 @@ import { filterSelect } from '#components/fields/select-field'
 import { unroll } from '#components/tables/unroll'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { guardEdit } from '#sanluong/rights'
+import { whenPlotsRead } from '#sanluong/when-read'
 import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
@@ -158,6 +159,11 @@ function row(title: StoredTitle, day: string) {
       ${files.length ? html`<span title="Bản scan">📎${files.length}</span>` : nothing}
     </td>
   </tr>`
+}
+
+export function open() {
+  whenPlotsRead(() => SanluongSoDatTab.render())
+  return SanluongSoDatTab.open()
 }
 
 export function view() {

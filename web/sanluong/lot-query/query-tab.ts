@@ -4,10 +4,11 @@ import { button } from '#components/button'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
-import { empty } from '#components/screens'
+import { empty, redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { countedArea } from '#sanluong/lots/core/merged-lots'
 import { SL_SCHEMA } from '#sanluong/lots/lot-schema'
+import { whenPlotsRead } from '#sanluong/when-read'
 import { showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { type Criterion, schemaField, isNumeric, needsValue, operatorsOf, fieldValues } from './core/lot-query'
@@ -25,6 +26,8 @@ import { lotList } from './query-list'
 import { statistics } from './query-statistics'
 
 const quiet = 'btn btn-outline-secondary'
+
+export const open = () => whenPlotsRead(redraw)
 
 export const view = () =>
   html`<section class="card">

@@ -12,6 +12,7 @@ import { type PlainColumn, table } from '#components/tables/plain-table'
 import { unroll } from '#components/tables/unroll'
 import { TOS } from '#sanluong/page'
 import { SanluongMonitoring } from '#sanluong/visits/visits'
+import { whenPlotsRead } from '#sanluong/when-read'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
@@ -44,6 +45,11 @@ overviewTab.shown =
     read: () => overviewTab.shown,
     open: (key) => SanluongVcTong.setView(key),
   }) ?? overviewTab.shown
+
+export function open() {
+  whenPlotsRead(() => SanluongVcTong.render())
+  return SanluongVcTong.render()
+}
 
 export const view = () =>
   html`<nav class="k-tabs nav nav-pills" id="vcTongViews" aria-label="Giám sát & Hiện trạng" ${keepInSight()}>

@@ -112,6 +112,8 @@ function body(rows: readonly PlanningLink[]) {
   return VIEWS.find(([key]) => key === planningChoice.view)![2](rows)
 }
 
+export const open = () => SanluongQuyHoach.open()
+
 export function view() {
   const rows = filterLinks(SanluongQuyHoach.getLinks(), planningChoice.filter)
   return html`<div class="k-bar mb-2">

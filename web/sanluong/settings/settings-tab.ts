@@ -25,7 +25,7 @@ export async function switchMasterTab(wanted: string) {
   const key = keys.find((one) => one === wanted) ?? 'counts'
   chosen = key
   drawNow()
-  await openTab({ [`./tabs/${key}.ts`]: screens[key].load }, key, `mtab-${key}`)
+  await openTab(screens[key].load, `mtab-${key}`)
 }
 
 export const open = () => switchMasterTab(chosen)

@@ -3,10 +3,11 @@ import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
-import { empty, failure, skeleton } from '#components/screens'
+import { empty, failure, redraw, skeleton } from '#components/screens'
 import { filterSelect } from '#components/fields/select-field'
 import { tiles } from '#components/tables/tiles'
 import { onTdImportFile } from '#sanluong/tracking-workbooks'
+import { whenPanelsRead } from '#sanluong/when-read'
 import { showDay, yearsBack } from '#utils/dates'
 import { me } from '#utils/me'
 import { showNumber } from '#utils/numbers'
@@ -179,6 +180,11 @@ function body() {
   if (!series || !series.tong)
     return html`${problem}${failed.size ? nothing : empty(`Năm ${shownYear()} chưa có sản lượng của đơn vị này.`, nothing, '📈')}`
   return html`${problem}${track(series)}`
+}
+
+export function open() {
+  whenPanelsRead(redraw)
+  return SanluongTheoDoi.open()
 }
 
 export const view = () =>

@@ -175,6 +175,8 @@ function content() {
     }`
 }
 
+export const open = () => SanluongVanChuyen.init()
+
 export const view = () =>
   html`<div class="k-bar align-items-end">
       ${selectField(

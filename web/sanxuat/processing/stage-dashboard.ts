@@ -2,13 +2,13 @@
 // rolling to packing.
 //
 // Tables in which the records of a line stage are typed together stand above their cards. Each is a file of `stages/`,
-// named as below, with `view` and `open` like the file of a tab: `view` is drawn at every redraw, `open` runs at each
+// with `view` and `open` like the file of a tab: `view` is drawn at every redraw, `open` runs at each
 // drawing of the dashboard (another date, records from elsewhere, `showStage`) and may read.
 import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { empty, failure, redraw, show, skeleton, typed } from '#components/screens'
-import { openTab } from '#components/page/tab-files'
+import { openTab, type TabFile } from '#components/page/tab-files'
 import type { LineRecord } from '#records/line-records'
 import type { BatchStage, LineStage } from '#records/production-stages'
 import { productionDay } from '#sanxuat/lines/core/line-days'
@@ -51,33 +51,28 @@ const BOX = 'stepDashboard'
 
 // ---- tables of the line stages
 
-interface Place {
+interface Table {
   stage: LineStage
   /** Element id. */
   box: string
   /** Drying has three areas: its sheets, the oven as it runs, and the bales of each tank. */
   tab?: DryingTab
+  file: () => Promise<TabFile>
 }
-const places: Record<string, Place> = {
-  canmu: { stage: 'canmu', box: 'canmuInline' },
-  taohat: { stage: 'taohat', box: 'taohatInline' },
-  say: { stage: 'say', box: 'sayTabRec', tab: 'rec' },
-  'say-sim': { stage: 'say', box: 'sayTabSim', tab: 'sim' },
-  'say-ho': { stage: 'say', box: 'sayTabHo', tab: 'ho' },
-  epbanh: { stage: 'epbanh', box: 'epbanhInline' },
-  baogoi: { stage: 'baogoi', box: 'baogoiInline' },
-}
-const files = Object.fromEntries(
-  Object.entries(import.meta.glob('./stages/{canmu,taohat,say,say-sim,say-ho,epbanh,baogoi}.ts')).map(
-    ([path, load]) => [path.replace('./stages/', './tabs/'), fieldFile(load)], // a shift goes on without a line
-  ),
-)
-const tables = Object.entries(places).filter(([name]) => `./tabs/${name}.ts` in files)
+// A shift goes on without a line.
+const tables: Table[] = [
+  { stage: 'canmu', box: 'canmuInline', file: fieldFile(() => import('./stages/canmu')) },
+  { stage: 'taohat', box: 'taohatInline', file: fieldFile(() => import('./stages/taohat')) },
+  { stage: 'say', box: 'sayTabRec', tab: 'rec', file: fieldFile(() => import('./stages/say')) },
+  { stage: 'say', box: 'sayTabSim', tab: 'sim', file: fieldFile(() => import('./stages/say-sim')) },
+  { stage: 'say', box: 'sayTabHo', tab: 'ho', file: fieldFile(() => import('./stages/say-ho')) },
+  { stage: 'epbanh', box: 'epbanhInline', file: fieldFile(() => import('./stages/epbanh')) },
+]
 
-const inFront = ({ stage, tab }: Place) => stage === processing.stage && (!tab || tab === processing.dryingTab)
+const inFront = ({ stage, tab }: Table) => stage === processing.stage && (!tab || tab === processing.dryingTab)
 
 function openTables() {
-  for (const [name, place] of tables) if (inFront(place)) void openTab(files, name, place.box)
+  for (const table of tables) if (inFront(table)) void openTab(table.file, table.box)
 }
 
 /** Shows one of the areas of the drying stage. */
@@ -93,12 +88,10 @@ const dryingTabs: Record<DryingTab, string> = { rec: '📝 Phiếu sấy', sim: 
 const COMPARTMENTS = '⚖️ Bành & đóng lô theo Ngăn'
 
 function dryingBar() {
+  if (processing.stage !== 'say') return nothing
   const offered = (Object.keys(dryingTabs) as DryingTab[]).filter(
-    (tab) =>
-      tab === 'rec' ||
-      (tables.some(([, place]) => place.tab === tab) && (tab !== 'ho' || rollingLines().length || worksCoagulum())),
+    (tab) => tab !== 'ho' || rollingLines().length || worksCoagulum(),
   )
-  if (processing.stage !== 'say' || offered.length < 2) return nothing
   return html`<nav class="k-tabs nav nav-pills" aria-label="Sấy">
     ${offered.map(
       (tab) =>
@@ -237,7 +230,7 @@ function recordDashboard(stage: LineStage) {
 /** The tables stay in the page when another stage is shown: what is typed there is not lost. */
 const view = () =>
   html`<div class="vstack gap-3">
-    ${dryingBar()} ${tables.map(([, place]) => html`<div id=${place.box} ?hidden=${!inFront(place)}></div>`)}
+    ${dryingBar()} ${tables.map((table) => html`<div id=${table.box} ?hidden=${!inFront(table)}></div>`)}
     ${isBatchStage(processing.stage) ? batchDashboard(processing.stage) : nothing}
     ${!isBatchStage(processing.stage) && (processing.stage !== 'say' || processing.dryingTab === 'rec') ? recordDashboard(processing.stage) : nothing}
   </div>`

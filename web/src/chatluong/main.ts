@@ -14,7 +14,7 @@ import { whenOthersRest } from '#utils/page/idle'
 import { lineIsAway } from '#utils/line'
 import { later, publish } from '#utils/modules'
 import { linkedTab, openFirst, startFrame } from './frame'
-import { SCREENS, tabs } from './tabs'
+import { tabs } from './tabs'
 
 // What several tabs call by name: each file imports a module, or a group of them. They are there before the first tab.
 const background = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
@@ -40,8 +40,8 @@ let staffKnown: Promise<unknown>
 let waited: Promise<unknown>
 
 function meanwhile() {
-  const [tab = 0] = linkedTab() ?? []
-  const file = SCREENS[`./tabs/${tabs[tab]!.key}.ts`]!().catch(() => {}) // the frame says it
+  const tab = linkedTab() ?? 0
+  const file = tabs[tab]!.file().catch(() => {}) // the frame says it
   if (tabs[tab]!.key === 'svr') askEarly(today())
   if (!tab) firstThere = file
   modulesThere = tab ? loadModules() : dayFirst(today(), loadModules)
@@ -64,7 +64,7 @@ async function open() {
   await modulesThere
   void start('offline', async () => (await opening()).syncLocalToFirestore())
   void start('readings', async () => (await opening()).sendSheets())
-  const [linked = 0] = linkedTab() ?? []
+  const linked = linkedTab() ?? 0
   // Who opens a test sheet types: no other list holds it up.
   const types = ['svr', 'latex'].includes(tabs[linked]!.key) && !lineIsAway()
   const sheetStands = types ? whenOthersRest() : Promise.resolve()
@@ -88,10 +88,8 @@ async function open() {
 
 /** Readings are typed where the line comes and goes: the tabs for it are on the device, opened today or not. */
 async function prepareEntry() {
-  for (const key of ['mau', 'svr', 'latex', 'kythuat']) {
-    const tab = (await SCREENS[`./tabs/${key}.ts`]?.()) as { prepare?: () => unknown } | undefined
-    await tab?.prepare?.()
-  }
+  for (const { key, file } of tabs)
+    if (['mau', 'svr', 'latex', 'kythuat'].includes(key)) await (await file()).prepare?.()
 }
 
 publish({ generateCode: datedCode })

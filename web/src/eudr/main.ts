@@ -25,7 +25,7 @@ import { deviceText, keepOnDevice } from '#utils/device-store'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
-import { groups, SCREENS, type EudrTab } from './tabs'
+import { groups, type EudrTab } from './tabs'
 
 const FACTORY = 'currentFactory' // this browser tab's, also on the factory page
 /** What staff chose on the same device says nothing of a partner's goods. */
@@ -34,19 +34,16 @@ const PARTNERS_FACTORY = 'partnersFactory'
 let mode: 'company' | 'toll' = 'company'
 let partner = ''
 
-function mayOpen(tab: EudrTab) {
-  const { key, number, toll } = tab
-  if (!SCREENS[`./tabs/${key}.ts`]) return false
+function isHere({ number, toll }: EudrTab) {
   if (mode === 'toll' ? !toll : toll === 'only') return false
-  return (tab.for?.() ?? true) && (number !== 8 || EudrChannels.showsStatements())
+  return number !== 8 || EudrChannels.showsStatements()
 }
 /** Tanks and lots are called after what the factory works. */
 function named(tab: EudrTab): EudrTab {
   const [tanks, lots] = tabLabels(modules.currentEudrFactory ?? '')
   return tab.number === 4 ? { ...tab, label: tanks } : tab.number === 5 ? { ...tab, label: lots } : tab
 }
-const offered = () =>
-  groups.map(({ label, tabs }) => ({ label, tabs: tabs.filter(mayOpen).map(named) })).filter(({ tabs }) => tabs.length)
+const groupsHere = () => groups.map(({ label, tabs }) => ({ label, tabs: tabs.filter(isHere).map(named) }))
 
 /** Other gardens, another factory: the tab in front reads anew, or the first one where they do not have it. */
 const again = () => void goToTab(currentTab()).then((opened) => opened || goToTab())
@@ -203,8 +200,7 @@ async function open({ uid }: CurrentUser, account: User) {
   startFrame({
     title: '🌍 Truy xuất nguồn gốc',
     subtitle: () => (mode === 'toll' ? 'Gia công cho đối tác' : 'Vườn cây của công ty'),
-    groups: offered,
-    files: SCREENS,
+    groups: groupsHere,
     user: accountChip,
     under: toolBar,
   })

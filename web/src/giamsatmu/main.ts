@@ -16,24 +16,10 @@ import { whenIdle } from '#utils/page/idle'
 import { publish } from '#utils/modules'
 import { groups } from './tabs'
 
-const files = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
 /** Given names that are there before anybody has signed in. */
 import.meta.glob(['./names/*.ts', '!**/*.test.ts'], { eager: true })
 /** What runs from the sign-in on, whichever tab is open. */
 const background = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
-
-const withCount = (label: unknown) =>
-  html`${label}
-    <span class="badge rounded-pill text-bg-danger" title="Biên bản chờ bạn ký">${page.waiting.toSign}</span>`
-const offered = () =>
-  groups
-    .map(({ label, tabs }) => ({
-      label,
-      tabs: tabs
-        .filter(({ key }) => files[`./tabs/${key}.ts`])
-        .map((tab) => (tab.key === 'bb' && page.waiting.toSign ? { ...tab, label: withCount(tab.label) } : tab)),
-    }))
-    .filter(({ tabs }) => tabs.length)
 
 /** `args` go to the tab's `open`. A tab that is not there changes nothing. */
 export const switchTab = (key: string, ...args: unknown[]) => goToTab(key, ...args)
@@ -70,8 +56,8 @@ const catalogs = () =>
 
 startFrame({
   title: '📝 Giám sát thu hoạch mủ',
-  groups: () => (ready ? offered() : []), // without the catalogs they would show codes for names
-  files,
+  groups: () => (ready ? groups : []), // without the catalogs they would show codes for names
+  box: (key) => `pane-${key}`,
   tabClass: 'gtab',
   paneClass: 'tab-pane',
   user: () => html`${reloadButton()} ${accountChip()}`,
@@ -92,10 +78,11 @@ async function open(user: CurrentUser) {
   // What is filled in among the trees is there before the network is gone.
   await whenIdle(10_000)
   const isPhone = navigator.maxTouchPoints > 0
-  for (const key of ['bb', 'entry', 'kt', 'bp', 'nv'])
-    await files[`./tabs/${key}.ts`]?.()
-      .then((tab) => isPhone && (tab as { prepare?: () => unknown }).prepare?.())
-      .catch((error: unknown) => console.warn(`[${key}]`, error))
+  for (const { key, file } of groups.flatMap(({ tabs }) => tabs))
+    if (['bb', 'entry', 'kt', 'bp', 'nv'].includes(key))
+      await file()
+        .then((tab) => isPhone && tab.prepare?.())
+        .catch((error: unknown) => console.warn(`[${key}]`, error))
 }
 
 /** `?bb=ID` opens a record of minutes, `?tab=plan` a tab; else the overview. */

@@ -17,29 +17,23 @@ import {
   subscribeVersions,
   whenDocsShown,
 } from '#iso/mirrors'
-import { allDocs, docOf, hasIsoRole, loaded, isIsoAdmin } from '#iso/page'
+import { allDocs, docOf, hasIsoRole, loaded } from '#iso/page'
 import { subscribeApiConfig, subscribeUserSignature } from '#iso/signing/mirrors'
 import { watchTables } from '#iso/table-labels'
 import { startPage } from '#profile/start'
 import { accountChip } from '#profile/account'
 import type { CurrentUser } from '#utils/current-user'
 import { later, publish } from '#utils/modules'
-import { SCREENS, tabs } from './tabs'
+import { tabs } from './tabs'
 
 const behind = import('./background/waiting')
 let waiting: Awaited<typeof behind>
 
-const offered = () => [
-  {
-    label: 'Hồ sơ ISO',
-    tabs: tabs
-      .filter(({ key, for: whom }) => SCREENS[`./tabs/${key}.ts`] && (!whom || isIsoAdmin()))
-      .map(({ key, label }) => {
-        const count = waiting.counts[key]?.()
-        return { key, label: count ? html`${label} <b>(${count})</b>` : label }
-      }),
-  },
-]
+function badge(tab: string) {
+  const count = waiting.counts[tab]?.()
+  return count ? html`<b>(${count})</b>` : ''
+}
+const groups = () => [{ label: 'Hồ sơ ISO', tabs: tabs.map((tab) => ({ ...tab, badge: () => badge(tab.key) })) }]
 
 /** The address in a document's QR code: opens it as soon as it is known. */
 function openDocument(id: string) {
@@ -57,8 +51,7 @@ async function open(user: CurrentUser) {
   waiting = await behind
   startFrame({
     title: '📚 Hồ sơ ISO',
-    groups: offered,
-    files: SCREENS,
+    groups,
     user: () => html`${waiting.bell()}${accountChip()}`,
   })
   // In this order they arrive: what waits for the person comes first.

@@ -1,31 +1,14 @@
-// The tabs of the management system's page; one that `SCREENS` does not have is not offered.
-import { tabFiles } from '#components/page/tab-files'
+// The tabs of the management system's page.
+import type { Tab } from '#components/page/tab-files'
+import { isIsoAdmin } from '#iso/page'
 
-export interface IsoTab {
-  key: string
-  label: string
-  for?: 'admins'
-}
-
-export const tabs: IsoTab[] = [
-  { key: 'mywork', label: '📌 Việc của tôi' },
-  { key: 'active', label: '📗 Tài liệu hiệu lực' },
-  { key: 'workflow', label: '✍️ Soạn thảo & duyệt' },
-  { key: 'records', label: '🗂️ Hồ sơ' },
-  { key: 'archive', label: '🗄️ Lưu trữ' },
-  { key: 'dashboard', label: '📊 Tổng quan' },
-  { key: 'audit', label: '🔎 Đánh giá & KPH' },
-  { key: 'admin', label: '⚙️ Quản trị', for: 'admins' },
+export const tabs: readonly Tab[] = [
+  { key: 'mywork', label: '📌 Việc của tôi', file: () => import('#iso/mywork/mywork-tab') },
+  { key: 'active', label: '📗 Tài liệu hiệu lực', file: () => import('#iso/registry/registry-tab') },
+  { key: 'workflow', label: '✍️ Soạn thảo & duyệt', file: () => import('#iso/documents/workflow-tab') },
+  { key: 'records', label: '🗂️ Hồ sơ', file: () => import('#iso/records/records-tab') },
+  { key: 'archive', label: '🗄️ Lưu trữ', file: () => import('#iso/documents/archive-tab') },
+  { key: 'dashboard', label: '📊 Tổng quan', file: () => import('#iso/dashboard/dashboard-tab') },
+  { key: 'audit', label: '🔎 Đánh giá & KPH', file: () => import('#iso/audits/audit-tab') },
+  { key: 'admin', label: '⚙️ Quản trị', for: isIsoAdmin, file: () => import('#iso/admin/admin-tab') },
 ]
-
-/** Where the tabs' screens lie, beside the rules of their subject. */
-export const SCREENS = tabFiles({
-  active: () => import('#iso/registry/registry-tab'),
-  workflow: () => import('#iso/documents/workflow-tab'),
-  records: () => import('#iso/records/records-tab'),
-  archive: () => import('#iso/documents/archive-tab'),
-  audit: () => import('#iso/audits/audit-tab'),
-  mywork: () => import('#iso/mywork/mywork-tab'),
-  dashboard: () => import('#iso/dashboard/dashboard-tab'),
-  admin: () => import('#iso/admin/admin-tab'),
-})

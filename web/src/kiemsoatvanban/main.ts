@@ -14,7 +14,7 @@ import { loading, loadLegalDocs } from '#kiemsoatvanban/register/documents'
 import { accountChip } from '#profile/account'
 import { startPage } from '#profile/start'
 import type { CurrentUser } from '#utils/current-user'
-import { isBuilt, SCREENS, tabs } from './tabs'
+import { tabs } from './tabs'
 
 // Each file offers the page-wide names of its subject, which screens and the console call.
 import.meta.glob(['./handlers/*.ts', '!**/*.test.ts'], { eager: true })
@@ -33,8 +33,7 @@ const gate = () =>
 
 startFrame({
   title: TITLE,
-  groups: () => [{ label: 'Kiểm soát văn bản', tabs: tabs.filter(isBuilt) }],
-  files: SCREENS,
+  groups: () => [{ label: 'Kiểm soát văn bản', tabs }],
   user: () => accountChip(),
   under: () => html`${backButton()} ${analysisProgress()}`,
   tabClass: 'tab',

@@ -1,13 +1,9 @@
-// The tabs of the document-control page. One is offered as soon as its file lies in `tabs/`; `external` and `internal`
-// there are the two halves of the register.
-import type { TabFiles } from '#components/page/tab-files'
+// The tabs of the document-control page.
+import type { Tab } from '#components/page/tab-files'
 
-export const tabs = [
-  { key: 'document', label: '📄 Văn bản' },
-  { key: 'results', label: '📋 Kết quả' },
-  { key: 'database', label: '📚 CSDL' },
-  { key: 'history', label: '🕘 Lịch sử' },
+export const tabs: readonly Tab[] = [
+  { key: 'document', label: '📄 Văn bản', file: () => import('#kiemsoatvanban/intake/tab') },
+  { key: 'results', label: '📋 Kết quả', file: () => import('#kiemsoatvanban/results/tab') },
+  { key: 'database', label: '📚 CSDL', file: () => import('#kiemsoatvanban/register/database-tab') },
+  { key: 'history', label: '🕘 Lịch sử', file: () => import('#kiemsoatvanban/cases/history') },
 ]
-
-export const SCREENS: TabFiles = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
-export const isBuilt = ({ key }: { key: string }) => `./tabs/${key}.ts` in SCREENS

@@ -16,7 +16,7 @@ import { startPage } from '#profile/start'
 import type { CurrentUser } from '#utils/current-user'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
-import { SCREENS, tabs } from './tabs'
+import { tabs } from './tabs'
 
 const TITLE = '💧 Môi trường'
 const gate = () =>
@@ -32,8 +32,8 @@ async function open(user: CurrentUser) {
 
   startFrame({
     title: TITLE,
-    groups: () => [{ label: 'Môi trường', tabs: tabs(SCREENS) }],
-    files: SCREENS,
+    groups: () => [{ label: 'Môi trường', tabs }],
+    box: (key) => key,
     between: () =>
       page.configFailed
         ? failure(

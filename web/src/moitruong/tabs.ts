@@ -1,34 +1,19 @@
-// The tabs of the waste-water page; what has no file is not offered. The key is also the id of the pane.
-import { html, nothing } from 'lit-html'
-import type { Tab } from '#components/page/frame'
-import { tabFiles, type TabFiles } from '#components/page/tab-files'
+// The tabs of the waste-water page. The key is also the id of the section.
+import { html } from 'lit-html'
+import type { Tab } from '#components/page/tab-files'
 import { page } from '#moitruong/page'
 
-export const SCREENS = tabFiles({
-  dashboard: () => import('#moitruong/dashboard/dashboard'),
-  map: () => import('#moitruong/map/map-tab'),
-  chart: () => import('#moitruong/charts/chart-tab'),
-  trend: () => import('#moitruong/charts/trend-tab'),
-  alerts: () => import('#moitruong/alerts/alerts-tab'),
-  report: () => import('#moitruong/report/report-tab'),
-  config: () => import('#moitruong/config/config-tab'),
-})
-
-const openAlerts = () => page.alertsCache.filter(({ status }) => status === 'open').length
-const alerts = () => {
-  const count = openAlerts()
-  return html`🔔 Cảnh báo${count ? html` <span class="badge text-bg-danger">${count}</span>` : nothing}`
+function openAlerts() {
+  const { length } = page.alertsCache.filter(({ status }) => status === 'open')
+  return length ? html`<span class="badge text-bg-danger">${length}</span>` : ''
 }
 
-export const tabs = (files: TabFiles): Tab[] =>
-  [
-    { key: 'dashboard', label: '📊 Tổng quan' },
-    { key: 'map', label: '🗺️ Bản đồ', fill: true },
-    { key: 'chart', label: '📈 Biểu đồ' },
-    { key: 'trend', label: '📉 Xu hướng' },
-    { key: 'alerts', label: alerts() },
-    { key: 'report', label: '🧾 Báo cáo' },
-    ...(page.isAdmin ? [{ key: 'config', label: '⚙️ Cấu hình' }] : []),
-  ]
-    .filter(({ key }) => files[`./tabs/${key}.ts`])
-    .map((tab) => ({ ...tab, box: tab.key }))
+export const tabs: readonly Tab[] = [
+  { key: 'dashboard', label: '📊 Tổng quan', file: () => import('#moitruong/dashboard/dashboard') },
+  { key: 'map', label: '🗺️ Bản đồ', fill: true, file: () => import('#moitruong/map/map-tab') },
+  { key: 'chart', label: '📈 Biểu đồ', file: () => import('#moitruong/charts/chart-tab') },
+  { key: 'trend', label: '📉 Xu hướng', file: () => import('#moitruong/charts/trend-tab') },
+  { key: 'alerts', label: '🔔 Cảnh báo', badge: openAlerts, file: () => import('#moitruong/alerts/alerts-tab') },
+  { key: 'report', label: '🧾 Báo cáo', file: () => import('#moitruong/report/report-tab') },
+  { key: 'config', label: '⚙️ Cấu hình', for: () => page.isAdmin, file: () => import('#moitruong/config/config-tab') },
+]

@@ -4,7 +4,6 @@ import '#utils/account/read-only-guard'
 import { reasonOf } from '#utils/reason'
 import { goToTab, startFrame } from '#components/page/frame'
 import { redraw } from '#components/screens'
-import { tabFiles } from '#components/page/tab-files'
 import { showToast } from '#components/toast'
 import { APP } from '#nhansu/core/rights'
 import { loading, NhansuMain } from '#nhansu/page'
@@ -31,8 +30,9 @@ function duty() {
 
 startFrame({
   title: '👥 Nhân sự',
-  groups: () => [{ label: 'Nhân sự', tabs: [{ key: 'nhansu', label: 'Nhân sự', fill: true }] }],
-  files: tabFiles({ nhansu: () => import('#nhansu/tab') }),
+  groups: () => [
+    { label: 'Nhân sự', tabs: [{ key: 'nhansu', label: 'Nhân sự', fill: true, file: () => import('#nhansu/tab') }] },
+  ],
   user: () => accountChip(duty()),
 })
 

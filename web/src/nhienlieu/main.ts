@@ -4,7 +4,7 @@ import '#utils/account/read-only-guard'
 import { nothing } from 'lit-html'
 import { currentTab, goToTab, startFrame } from '#components/page/frame'
 import { linkedTab } from '#components/page/place'
-import type { TabFiles } from '#components/page/tab-files'
+import { offered } from '#components/page/tab-files'
 import { page } from '#nhienlieu/page'
 import { napTomTat, veTheoKhoang } from '#nhienlieu/station/load'
 import { periodToday, periodBar } from '#nhienlieu/station/period-bar'
@@ -14,22 +14,19 @@ import { startPage } from '#profile/start'
 import { FUEL_CATALOGS, type WalletSettings } from '#records/fuel'
 import { db, doc } from '#utils/db'
 import { deviceText, keepOnDevice } from '#utils/device-store'
-import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { getDocSoon } from '#utils/lists/read-soon'
-import { joined, labelled, tabs, tabsOffered } from './tabs'
+import { tabs } from './tabs'
 
-const files: TabFiles = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
 /** What the page reads before its first tab: each file has a `nap` that says itself what failed. */
 const starts: Record<string, { nap: () => Promise<unknown> }> = import.meta.glob('./start/*.ts', { eager: true })
 
 const TAB = 'nl_tab'
-const offered = () => tabsOffered(files)
 
 /** A tab that this person does not have becomes the first that everybody of his rights has. */
 async function moTab(key: string) {
-  const keys = offered().map((tab) => tab.key)
-  await goToTab(keys.includes(key) ? key : me.sees('fuel.see.station') && keys.includes('tongquan') ? 'tongquan' : 'vi')
+  const keys = offered(tabs).map((tab) => tab.key)
+  await goToTab([key, 'tongquan', 'vi'].find((one) => keys.includes(one)))
 }
 
 const read = async <T>(path: string) => {
@@ -54,8 +51,7 @@ export async function initApp() {
   )
   startFrame({
     title: '⛽ Nhiên liệu',
-    groups: () => [{ label: 'Nhiên liệu', tabs: offered().map(labelled) }],
-    files: joined(files),
+    groups: () => [{ label: 'Nhiên liệu', tabs }],
     between: () => (tabs.find(({ key }) => key === currentTab())?.period ? periodBar() : nothing),
     user: accountChip,
     onTab: (key) => keepOnDevice(TAB, key),

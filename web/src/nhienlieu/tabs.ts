@@ -1,95 +1,75 @@
-// The tabs of the fuel page, who sees them, and what each consists of. A part is a file `tabs/KEY-PART.ts`, a tab of one
-// piece `tabs/KEY.ts`, with `view` and `open`; what has no file is not offered.
+// The tabs of the fuel page.
 import { html } from 'lit-html'
-import { drawNow } from '#components/screens'
-import { openTab, type TabFile, type TabFiles } from '#components/page/tab-files'
+import type { Tab } from '#components/page/tab-files'
 import { fmtL } from '#nhienlieu/core/format'
 import { tongHopVi } from '#nhienlieu/core/wallets'
 import { page } from '#nhienlieu/page'
 import { me } from '#utils/me'
 import { sum } from '#utils/numbers'
 
-export interface FuelTab {
-  key: string
-  label: string
-  for: () => boolean
+interface FuelTab extends Tab {
   /** It shows the days that are chosen above it. */
   period?: true
-  /** One below the other. */
-  parts?: string[]
-  /** What waits there, and in words. */
-  count?: () => [number: number, hint: string]
 }
 
-const beyondLimit = (): [number, string] => {
+const count = (number: number, hint: string) =>
+  number ? html`<span class="badge text-bg-danger" title=${hint}>${number}</span>` : ''
+function beyondLimit() {
   const { nVuot } = tongHopVi(page.dsVi)
-  return [nVuot, `${nVuot} ví vượt hạn mức ứng trước`]
+  return count(nVuot, `${nVuot} ví vượt hạn mức ứng trước`)
 }
-const waiting = (): [number, string] => {
+function waiting() {
   const { length } = page.choGan
-  return [length, `${length} lượt (${fmtL(sum(page.choGan.map(({ lit }) => lit)))} L) chưa trừ được ví`]
+  return count(length, `${length} lượt (${fmtL(sum(page.choGan.map(({ lit }) => lit)))} L) chưa trừ được ví`)
 }
 
-export const tabs: FuelTab[] = [
+const seesAll = () => me.sees('fuel.see')
+const seesStation = () => me.sees('fuel.see.station')
+
+export const tabs: readonly FuelTab[] = [
   {
     key: 'tongquan',
     label: '📊 Tổng quan',
-    for: () => me.sees('fuel.see.station'),
+    for: seesStation,
     period: true,
-    parts: ['so', 'vi', 'bieudo'],
+    file: () => import('#nhienlieu/station/overview-tab'),
   },
-  { key: 'vi', label: '👛 Ví của tôi', for: () => true },
-  { key: 'cap', label: '➕ Cấp nhiên liệu', for: () => me.may('fuel.manage') },
-  { key: 'taikhoan', label: '👥 Tài khoản', for: () => me.sees('fuel.see'), count: beyondLimit },
-  { key: 'socai', label: '📒 Sổ cái', for: () => me.sees('fuel.see'), period: true },
+  { key: 'vi', label: '👛 Ví của tôi', file: () => import('#nhienlieu/wallets/own-tab') },
+  {
+    key: 'cap',
+    label: '➕ Cấp nhiên liệu',
+    for: () => me.may('fuel.manage'),
+    file: () => import('#nhienlieu/wallets/allocation'),
+  },
+  {
+    key: 'taikhoan',
+    label: '👥 Tài khoản',
+    for: seesAll,
+    badge: beyondLimit,
+    file: () => import('#nhienlieu/accounts/accounts'),
+  },
+  { key: 'socai', label: '📒 Sổ cái', for: seesAll, period: true, file: () => import('#nhienlieu/wallets/ledger') },
   {
     key: 'luot',
     label: '🧾 Lượt đổ',
-    for: () => me.sees('fuel.see.station'),
+    for: seesStation,
     period: true,
-    parts: ['chogan', 'bang'],
-    count: waiting,
+    badge: waiting,
+    file: () => import('#nhienlieu/fills/fills'),
   },
-  { key: 'cot', label: '⛽ Cột bơm', for: () => me.sees('fuel.see.station'), period: true, parts: ['nguon', 'bang'] },
-  { key: 'nhom', label: '🪪 Nhóm & thẻ', for: () => me.sees('fuel.see.station'), period: true },
-  { key: 'kho', label: '🛢️ Kho', for: () => me.sees('fuel.see.station'), period: true },
-  { key: 'thietlap', label: '⚙️ Thiết lập', for: () => me.may('fuel') },
+  { key: 'cot', label: '⛽ Cột bơm', for: seesStation, period: true, file: () => import('#nhienlieu/cards/columns') },
+  {
+    key: 'nhom',
+    label: '🪪 Nhóm & thẻ',
+    for: seesStation,
+    period: true,
+    file: () => import('#nhienlieu/cards/groups'),
+  },
+  { key: 'kho', label: '🛢️ Kho', for: seesStation, period: true, file: () => import('#nhienlieu/station/stock') },
+  {
+    key: 'thietlap',
+    label: '⚙️ Thiết lập',
+    for: () => me.may('fuel'),
+    file: () => import('#nhienlieu/accounts/settings'),
+  },
 ]
-
-const namesOf = ({ key, parts }: FuelTab) => parts?.map((part) => `${key}-${part}`) ?? [key]
-
-/** The tab's name with the number of what waits there. */
-export function labelled({ key, label, count }: FuelTab) {
-  const [number, hint] = count?.() ?? [0, '']
-  return {
-    key,
-    label: number ? html`${label} <span class="badge text-bg-danger" title=${hint}>${number}</span>` : label,
-  }
-}
-
-export const tabsOffered = (files: TabFiles) =>
-  tabs.filter((tab) => tab.for() && namesOf(tab).some((name) => files[`./tabs/${name}.ts`]))
-
-/** The files of all tabs, those of several parts made into one each. */
-export function joined(files: TabFiles): TabFiles {
-  const whole = { ...files }
-  for (const tab of tabs.filter(({ parts }) => parts)) {
-    const names = namesOf(tab).filter((name) => files[`./tabs/${name}.ts`])
-    const file: TabFile = {
-      view: () => names.map((name) => html`<section id="part-${name}" class="d-grid gap-3"></section>`),
-      async open() {
-        drawNow()
-        const load = (name: string) => files[`./tabs/${name}.ts`]!().catch(() => {}) // told at its opening
-        const openings: Promise<void>[] = []
-        names.forEach(load)
-        for (const name of names) {
-          await load(name) // from above, or each would push the others down
-          openings.push(openTab(files, name, `part-${name}`))
-        }
-        await Promise.all(openings)
-      },
-    }
-    whole[`./tabs/${tab.key}.ts`] = () => Promise.resolve(file)
-  }
-  return whole
-}

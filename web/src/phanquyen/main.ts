@@ -4,7 +4,7 @@ import '#utils/account/read-only-guard'
 import { busyButton } from '#components/busy-button'
 import { openLinked, startFrame } from '#components/page/frame'
 import { redraw } from '#components/screens'
-import { tabFiles } from '#components/page/tab-files'
+import type { Tab } from '#components/page/tab-files'
 import { showToast } from '#components/toast'
 import { applications, refresh } from '#nhansu/roles/page'
 import { accountChip } from '#profile/account'
@@ -16,21 +16,19 @@ import { html } from 'lit-html'
 for (const { id, icon, name, for: whom, unfinished } of all)
   if (whom !== 'admins' && !unfinished) applications.push({ id, icon, name, open: !whom || whom === 'everybody' })
 
-const labels = {
-  overview: '📊 Tổng quan',
-  people: '👥 Người dùng',
-  roles: '🎭 Vai trò',
-  matrix: '🧮 Ma trận',
-  settings: '⚙️ Cài đặt',
-}
-const load = (key: string) => async () => (await import('#nhansu/roles/tabs')).tabs[key]
+const roles = () => import('#nhansu/roles/tabs')
+const tabs: Tab[] = [
+  { key: 'overview', label: '📊 Tổng quan', file: async () => (await roles()).tabs.overview },
+  { key: 'people', label: '👥 Người dùng', file: async () => (await roles()).tabs.people },
+  { key: 'roles', label: '🎭 Vai trò', file: async () => (await roles()).tabs.roles },
+  { key: 'matrix', label: '🧮 Ma trận', file: async () => (await roles()).tabs.matrix },
+  { key: 'settings', label: '⚙️ Cài đặt', file: async () => (await roles()).tabs.settings },
+]
 
 let admitted = false
 startFrame({
   title: '🔑 Phân quyền',
-  groups: () =>
-    admitted ? [{ label: 'Phân quyền', tabs: Object.entries(labels).map(([key, label]) => ({ key, label })) }] : [],
-  files: tabFiles(Object.fromEntries(Object.keys(labels).map((key) => [key, load(key)]))),
+  groups: () => (admitted ? [{ label: 'Phân quyền', tabs }] : []),
   user: () =>
     html`${busyButton('↻', () => (admitted ? refresh() : location.reload()), { look: 'btn btn-sm', busy: '', title: 'Tải lại' })}
     ${accountChip()}`,

@@ -5,7 +5,7 @@ import { shareNamesWithTracing, loadCatalog, panelPlaces } from '#sanluong/catal
 import { frame } from '#sanluong/frame'
 import { unreadCatalogs } from '#sanluong/page'
 import { whenIdle } from '#utils/page/idle'
-import { needsOf, type Reading } from './tabs'
+import { type Reading, tabsByLink } from './tabs'
 
 // Each file brings one module, or a group of them, by importing it: `import '#sanluong/alerts/alerts'`.
 const background = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
@@ -38,7 +38,7 @@ frame.retry = async () => {
 const LISTS: readonly Reading[] = ['doi', 'to', 'lo', 'workers', 'phiencao']
 
 /** Begun as soon as somebody is signed in: catalogs need no rights. */
-export const readAhead = (tab: string) => readings(needsOf(tab) ?? LISTS)
+export const readAhead = (tab: string) => readings(tabsByLink.get(tab)?.needs ?? LISTS)
 
 /** A link leads into another tab: that one comes first. */
 const pastMap = !['map', ''].includes(linkedTab())
@@ -73,6 +73,6 @@ export const bootData = () => (everything ??= readEverything())
 
 frame.readyFor = (tab) => {
   if (frame.dataReady) return undefined
-  const needs = needsOf(tab)
+  const needs = tabsByLink.get(tab)?.needs
   return needs ? readings(needs) : bootData()
 }

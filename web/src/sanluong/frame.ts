@@ -5,8 +5,8 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { sayClosed, skipLink } from '#components/page/frame'
 import { tabsInAddress } from '#components/page/place'
 import { drawFrame } from '#components/page/drawing'
-import { empty, failure, redraw, show } from '#components/screens'
-import { openTab, type TabFiles } from '#components/page/tab-files'
+import { failure, redraw, show } from '#components/screens'
+import { offered, openTab } from '#components/page/tab-files'
 import { frame, type PageMode } from '#sanluong/frame'
 import { tellStillComing } from '#sanluong/when-read'
 import { unreadCatalogs } from '#sanluong/page'
@@ -15,14 +15,12 @@ import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { accountChip } from '#profile/account'
 import { alignTableHeads } from './table-heads'
-import { GROUPS, HR_TABS, type Group, type SubTab } from './tabs'
+import { GROUPS, HR_TABS, tabsByLink } from './tabs'
 
-let files: TabFiles = {}
 const lastTabOfGroup: Record<string, string> = {}
 const opened: string[] = []
 
-export function startFrame(tabFiles: TabFiles) {
-  files = tabFiles
+export function startFrame() {
   tabsInAddress({
     // Until a link has been followed the address says what will be opened.
     front: () => (frame.mode ? inFront() : linked.pending ? undefined : ''),
@@ -41,15 +39,15 @@ export const openByLink = (key: string) =>
   key.startsWith(HR) ? modules.chooseMode?.('nhansu', key.slice(HR.length)) : modules.chooseMode?.('sanluong', key)
 
 /** While the catalogs are still on their way. */
-export const fetchTab = (key: string) => files[`./tabs/${key}.ts`]?.().catch(() => {})
+export const fetchTab = (key: string) =>
+  tabsByLink
+    .get(key)
+    ?.file()
+    .catch(() => {})
 
 // ---- tabs
 
-/** Parts of the suite that are not built in are not offered. */
-const offered = (tabs: readonly SubTab[], prefix = '') =>
-  tabs.filter((tab) => `./tabs/${prefix}${tab.key}.ts` in files && (tab.for?.() ?? true))
-const tabsOf = (group: Group) => offered(group.tabs)
-const groupOf = (key: string) => GROUPS.find((group) => tabsOf(group).some((tab) => tab.key === key))
+const groupOf = (key: string) => GROUPS.find((group) => offered(group.tabs).some((tab) => tab.key === key))
 
 /** Who asks for a tab that is not for him reads so, and gets the map. */
 export async function switchTab(key: string) {
@@ -68,12 +66,12 @@ export async function switchTab(key: string) {
 /** Opens a group on the sub-tab that was last open in it. */
 export async function switchGroup(key: string) {
   const group = GROUPS.find((one) => one.key === key)
-  const tab = lastTabOfGroup[key] ?? (group && tabsOf(group)[0]?.key)
+  const tab = lastTabOfGroup[key] ?? (group && offered(group.tabs)[0]?.key)
   if (tab) await switchTab(tab)
 }
 
 export async function switchHrTab(key: string) {
-  if (!offered(HR_TABS, HR).some((tab) => tab.key === key)) {
+  if (!offered(HR_TABS).some((tab) => tab.key === key)) {
     sayClosed()
     return false
   }
@@ -82,7 +80,7 @@ export async function switchHrTab(key: string) {
   return true
 }
 
-async function bring(file: string, section: string) {
+async function bring(link: string, section: string) {
   if (!opened.includes(section)) opened.push(section)
   scrollTo(0, 0)
   drawFrame()
@@ -91,15 +89,9 @@ async function bring(file: string, section: string) {
     for (const tab of document.querySelectorAll('#page .nav-link.active'))
       tab.scrollIntoView({ block: 'nearest', inline: 'center' })
   })
-  const path = `./tabs/${file}.ts`
-  const load = files[path]
-  if (!load) {
-    show(section, () => empty('Phần này chưa có trong phiên bản đang dùng.', nothing, '🧩'))
-    return
-  }
   // It draws nothing before: what is not there yet would count as none.
-  const whole = () => Promise.all([load(), frame.readyFor(file)]).then(([tab]) => tab)
-  await openTab({ [path]: whole }, file, section)
+  const whole = () => Promise.all([tabsByLink.get(link)!.file(), frame.readyFor(link)]).then(([file]) => file)
+  await openTab(whole, section)
   afterFrame(() => alignTableHeads(document.getElementById(section)))
 }
 
@@ -107,7 +99,7 @@ async function callTab(tab: string, name: string, ...args: unknown[]) {
   const named = () => (modules as Record<string, unknown>)[name] as ((...args: unknown[]) => unknown) | undefined
   await tellStillComing(tab)
   try {
-    if (!named()) await files[`./tabs/${tab}.ts`]?.()
+    if (!named()) await tabsByLink.get(tab)?.file()
   } catch (error) {
     console.error(`[${tab}]`, error)
   }
@@ -198,17 +190,14 @@ function backToMode() {
   redraw()
 }
 
-const badge = (id?: string) =>
-  id ? html` <span class="badge rounded-pill text-bg-danger" id=${id} hidden></span>` : nothing
-
 function gardenTabs() {
-  const groups = GROUPS.filter((group) => tabsOf(group).length)
+  const groups = GROUPS.filter((group) => offered(group.tabs).length)
   const current = groupOf(frame.tab)
   return html`<nav class="k-groups nav" id="groupTabs" aria-label="Nhóm chức năng">
       ${repeat(
         groups,
         ({ key }) => key,
-        ({ key, icon, label, badge: count }) =>
+        ({ key, label, badge }) =>
           html`<button
             type="button"
             class=${key === current?.key ? 'nav-link active' : 'nav-link'}
@@ -216,15 +205,15 @@ function gardenTabs() {
             data-group=${key}
             @click=${() => switchGroup(key)}
           >
-            ${icon} ${label}${badge(count)}
+            ${label} ${badge?.()}
           </button>`,
       )}
     </nav>
     <nav class="k-tabs nav nav-pills" id="subTabs" aria-label=${current?.label ?? 'Mục'}>
       ${repeat(
-        groups.flatMap((group) => tabsOf(group).map((tab) => ({ ...tab, group }))),
+        groups.flatMap((group) => offered(group.tabs).map((tab) => ({ ...tab, group }))),
         ({ key }) => key,
-        ({ key, icon, label, badge: count, group }) =>
+        ({ key, label, badge, group }) =>
           html`<button
             type="button"
             class=${key === frame.tab ? 'nav-link active' : 'nav-link'}
@@ -234,7 +223,7 @@ function gardenTabs() {
             ?hidden=${group !== current}
             @click=${() => switchTab(key)}
           >
-            ${icon} ${label}${badge(count)}
+            ${label} ${badge?.()}
           </button>`,
       )}
     </nav>`
@@ -242,8 +231,8 @@ function gardenTabs() {
 
 const hrTabs = () =>
   html`<nav class="k-tabs nav nav-pills" aria-label="Nhân sự">
-    ${offered(HR_TABS, HR).map(
-      ({ key, icon, label }) =>
+    ${offered(HR_TABS).map(
+      ({ key, label }) =>
         html`<button
           type="button"
           class=${key === frame.hrTab ? 'nav-link active' : 'nav-link'}
@@ -251,7 +240,7 @@ const hrTabs = () =>
           data-hrtab=${key}
           @click=${() => switchHrTab(key)}
         >
-          ${icon} ${label}
+          ${label}
         </button>`,
     )}
   </nav>`

@@ -8,6 +8,7 @@ import { Permissions } from '#utils/account/permissions'
 import { publish } from '#utils/modules'
 import { startFrame, switchGroup, switchHrTab } from './frame'
 import { slOpenFromMap } from './garden'
+import { tabsByLink } from './tabs'
 import { kpiFigures } from '#sanluong/map/map-kpis'
 import { lotsForTitles } from '#sanluong/land-titles/land-titles'
 
@@ -39,9 +40,9 @@ afterEach(() => {
   publish({ EudrPlots: undefined, openAlertDetail: undefined })
 })
 
-test('tabs: rights hide them, groups remember theirs, what is not built in is not offered', async () => {
-  const files = ['map', 'lo', 'alert', 'quyhoach', 'dienbien', 'hr-luong']
-  startFrame(Object.fromEntries(files.map((key) => [`./tabs/${key}.ts`, async () => tab(key)])))
+test('tabs: rights hide them, groups remember theirs', async () => {
+  for (const [key, one] of tabsByLink) one.file = async () => tab(key!)
+  startFrame()
   await switchTab('quyhoach')
   expect(frame.tab).toBe('map')
   expect(shownTabs()).toContain('alert')
@@ -67,9 +68,6 @@ test('tabs: rights hide them, groups remember theirs, what is not built in is no
   await switchGroup('cat')
   expect(document.getElementById('tab-lo')!.hidden).toBe(false)
   expect(document.getElementById('tab-map')!.hidden).toBe(true)
-
-  expect(await switchTab('phancao')).toBe(false)
-  expect(shownTabs()).toEqual(['lo'])
 
   Permissions.take(['planning.see'])
   await switchGroup('vuon')

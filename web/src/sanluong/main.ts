@@ -9,11 +9,10 @@ import '#components/toast'
 import { frame } from '#sanluong/frame'
 import { startFrame } from './frame'
 import { startSession } from './start'
-import { SCREENS } from './tabs'
+import { tabsByLink } from './tabs'
 
-const tabs = { ...SCREENS, ...import.meta.glob(['./tabs/*.ts', '!**/*.test.ts']) }
 await breathe() // a weak phone has just taken the page's code in
-startFrame(tabs)
+startFrame()
 await traceIfAsked(() => import('#utils/page/perf-trace'))
 startSession()
 
@@ -24,7 +23,7 @@ const timer = setInterval(async () => {
   if (!frame.dataReady) return
   clearInterval(timer)
   const loaded: TabFile[] = []
-  for (const load of Object.values(tabs)) await load().then((file) => loaded.push(file as TabFile), ignored)
+  for (const { file } of tabsByLink.values()) await file().then((one) => loaded.push(one), ignored)
   await bringFieldFiles()
   for (const { prepare } of loaded) await Promise.resolve(prepare?.()).catch(ignored)
 }, 10_000)

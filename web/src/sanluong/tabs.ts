@@ -1,5 +1,6 @@
-// The tabs of the page, each drawn into the section `tab-KEY`. Its screen is the file that `SCREENS` below names, or `tabs/KEY.ts`.
-import { tabFiles } from '#components/page/tab-files'
+// The tabs of the page, each drawn into the section `tab-KEY`.
+import { html } from 'lit-html'
+import type { Tab } from '#components/page/tab-files'
 import { seesPay } from '#sanluong/core/rights'
 import { frame } from '#sanluong/frame'
 import type { Catalog } from '#sanluong/page'
@@ -11,14 +12,7 @@ import { me } from '#utils/me'
  */
 export type Reading = Catalog | 'places' | 'cycle' | 'access'
 
-export interface SubTab {
-  key: string
-  icon: string
-  label: string
-  /** Who sees it; nobody named: everybody. Others don't find it, nor open it by a link. */
-  for?: () => boolean
-  /** Element id of its count of open alerts. */
-  badge?: string
+export interface SubTab extends Tab {
   /**
    * All that it rests on: it opens as soon as this is there. Without the line it waits for everything. Whatever counts
    * panels or places people by them needs `phancao`: it would say 0 or "none" while they are still on their way.
@@ -27,12 +21,13 @@ export interface SubTab {
 }
 export interface Group {
   key: string
-  icon: string
   label: string
-  badge?: string
+  badge?: Tab['badge']
   tabs: SubTab[]
 }
 
+/** Counts open alerts, by its element id (`sanluong/alerts/alert-badges`). */
+const alerts = (id: string) => () => html`<span class="badge rounded-pill text-bg-danger" id=${id} hidden></span>`
 const planners = () => me.sees('planning.see')
 const supervisors = () => frame.mayGiamSat
 
@@ -42,88 +37,125 @@ const PANELS = [...LOTS, 'workers', 'phiencao', 'phancao'] as const
 export const GROUPS: readonly Group[] = [
   {
     key: 'dienbien',
-    icon: '⚡',
-    label: 'Diễn biến trực tiếp',
-    tabs: [{ key: 'dienbien', icon: '⚡', label: 'Diễn biến trực tiếp các đội', for: supervisors, needs: [] }],
+    label: '⚡ Diễn biến trực tiếp',
+    tabs: [
+      {
+        key: 'dienbien',
+        label: '⚡ Diễn biến trực tiếp các đội',
+        for: supervisors,
+        needs: [],
+        file: () => import('./live-tab'),
+      },
+    ],
   },
   {
     key: 'vuon',
-    icon: '🌳',
-    label: 'Thông tin vườn cây',
-    badge: 'alertGroupBadge',
+    label: '🌳 Thông tin vườn cây',
+    badge: alerts('alertGroupBadge'),
     tabs: [
-      { key: 'map', icon: '🗺️', label: 'Bản đồ vườn cây', needs: LOTS },
-      { key: 'alert', icon: '⚠️', label: 'Cảnh báo', badge: 'alertTabBadge' },
-      { key: 'vctong', icon: '📒', label: 'Giám sát & Hiện trạng' },
-      { key: 'sodat', icon: '📕', label: 'Sổ đất (pháp lý)' },
-      { key: 'tracuu', icon: '🔎', label: 'Tra cứu & Thống kê' },
-      { key: 'datdai', icon: '📊', label: 'Tổng hợp đất đai' },
-      { key: 'quyhoach', icon: '📐', label: 'Quy hoạch SDĐ', for: planners },
-      { key: 'dubao', icon: '📉', label: 'Dự báo & Tác động', for: planners },
-      { key: 'theodoi', icon: '📈', label: 'Theo dõi tiến độ' },
-      { key: 'bonphan', icon: '🧪', label: 'Bón phân' },
-      { key: 'nongvu', icon: '🌱', label: 'Lịch nông vụ' },
+      { key: 'map', label: '🗺️ Bản đồ vườn cây', needs: LOTS, file: () => import('./map-tab') },
+      {
+        key: 'alert',
+        label: '⚠️ Cảnh báo',
+        badge: alerts('alertTabBadge'),
+        file: () => import('#sanluong/alerts/alert-tab'),
+      },
+      { key: 'vctong', label: '📒 Giám sát & Hiện trạng', file: () => import('#sanluong/overview/overview-tab') },
+      { key: 'sodat', label: '📕 Sổ đất (pháp lý)', file: () => import('#sanluong/land-titles/title-tab') },
+      { key: 'tracuu', label: '🔎 Tra cứu & Thống kê', file: () => import('#sanluong/lot-query/query-tab') },
+      { key: 'datdai', label: '📊 Tổng hợp đất đai', file: () => import('#sanluong/land-summary/summary-tab') },
+      {
+        key: 'quyhoach',
+        label: '📐 Quy hoạch SDĐ',
+        for: planners,
+        file: () => import('#sanluong/planning/planning-tab'),
+      },
+      {
+        key: 'dubao',
+        label: '📉 Dự báo & Tác động',
+        for: planners,
+        file: () => import('#sanluong/forecast/forecast-tab'),
+      },
+      { key: 'theodoi', label: '📈 Theo dõi tiến độ', file: () => import('#sanluong/tracking/tracking-tab') },
+      { key: 'bonphan', label: '🧪 Bón phân', file: () => import('#sanluong/fertiliser/screen') },
+      { key: 'nongvu', label: '🌱 Lịch nông vụ', file: () => import('#sanluong/farming/screen') },
     ],
   },
   {
     key: 'baocao',
-    icon: '📊',
-    label: 'Báo cáo sản lượng toàn công ty',
+    label: '📊 Báo cáo sản lượng toàn công ty',
     tabs: [
-      { key: 'baocao', icon: '📊', label: 'Báo cáo sản lượng toàn công ty' },
-      { key: 'vcxe', icon: '🚛', label: 'Vận chuyển mủ theo xe' },
+      { key: 'baocao', label: '📊 Báo cáo sản lượng toàn công ty', file: () => import('#sanluong/report/report-tab') },
+      { key: 'vcxe', label: '🚛 Vận chuyển mủ theo xe', file: () => import('#sanluong/transport/transport-tab') },
     ],
   },
   {
     key: 'prod',
-    icon: '📦',
-    label: 'Quản lý sản lượng đội SX',
+    label: '📦 Quản lý sản lượng đội SX',
     tabs: [
-      { key: 'giaoxe', icon: '🚛', label: 'Giao xe', needs: ['doi', 'to'] },
-      { key: 'qkdk', icon: '📊', label: 'QK dự kiến CN', needs: [...PANELS, 'cycle'] },
-      { key: 'qttra', icon: '📥', label: 'QK qui trả CN', needs: [...PANELS, 'cycle'] },
-      { key: 'sanluong', icon: '📈', label: 'Năng suất theo lô', needs: [...LOTS, 'cycle'] },
+      {
+        key: 'giaoxe',
+        label: '🚛 Giao xe',
+        needs: ['doi', 'to'],
+        file: () => import('#sanluong/handovers/handover-tab'),
+      },
+      {
+        key: 'qkdk',
+        label: '📊 QK dự kiến CN',
+        needs: [...PANELS, 'cycle'],
+        file: () => import('#sanluong/workers/expected-tab'),
+      },
+      {
+        key: 'qttra',
+        label: '📥 QK qui trả CN',
+        needs: [...PANELS, 'cycle'],
+        file: () => import('#sanluong/workers/returned-tab'),
+      },
+      {
+        key: 'sanluong',
+        label: '📈 Năng suất theo lô',
+        needs: [...LOTS, 'cycle'],
+        file: () => import('#sanluong/yield/yield-tab'),
+      },
     ],
   },
   {
     key: 'cat',
-    icon: '🗂️',
-    label: 'Danh mục vườn cây',
+    label: '🗂️ Danh mục vườn cây',
     tabs: [
-      { key: 'cnsl', icon: '👥', label: 'Danh mục công nhân', needs: ['doi', 'to', 'workers'] },
-      { key: 'lo', icon: '📋', label: 'Danh mục lô', needs: LOTS },
-      { key: 'phancao', icon: '✂️', label: 'Danh mục phần cạo' },
-      { key: 'master', icon: '⚙', label: 'Thiết lập chung' },
+      {
+        key: 'cnsl',
+        label: '👥 Danh mục công nhân',
+        needs: ['doi', 'to', 'workers'],
+        file: () => import('#sanluong/workers/worker-tab'),
+      },
+      { key: 'lo', label: '📋 Danh mục lô', needs: LOTS, file: () => import('#sanluong/lots/lot-tab') },
+      { key: 'phancao', label: '✂️ Danh mục phần cạo', file: () => import('#sanluong/panels/panel-tab') },
+      { key: 'master', label: '⚙ Thiết lập chung', file: () => import('#sanluong/settings/settings-tab') },
     ],
   },
 ]
 
-/** The tabs of workforce mode: files `tabs/hr-KEY.ts`, sections `hr-KEY`. */
+/** The tabs of workforce mode, in the sections `hr-KEY`. */
 export const HR_TABS: readonly SubTab[] = [
-  { key: 'workers', icon: '👥', label: 'Danh sách công nhân', needs: ['doi', 'to', 'workers', 'access'] },
-  { key: 'chamcong', icon: '📅', label: 'Chấm công', needs: ['doi', 'to', 'workers', 'places'] },
-  { key: 'luong', icon: '💰', label: 'Tiền lương', for: () => seesPay(me.sees) },
-  { key: 'data', icon: '🗄', label: 'Dữ liệu nhân sự' },
+  {
+    key: 'workers',
+    label: '👥 Danh sách công nhân',
+    needs: ['doi', 'to', 'workers', 'access'],
+    file: () => import('#sanluong/workforce/register-tab'),
+  },
+  {
+    key: 'chamcong',
+    label: '📅 Chấm công',
+    needs: ['doi', 'to', 'workers', 'places'],
+    file: () => import('#sanluong/attendance/attendance-tab'),
+  },
+  { key: 'luong', label: '💰 Tiền lương', for: () => seesPay(me.sees), file: () => import('#sanluong/pay/pay-tab') },
+  { key: 'data', label: '🗄 Dữ liệu nhân sự', file: () => import('#sanluong/workforce/data-tab') },
 ]
 
-const tabs = new Map([
+/** As the address names them: `lo`, `hr-luong`. */
+export const tabsByLink: ReadonlyMap<string | undefined, SubTab> = new Map([
   ...GROUPS.flatMap((group) => group.tabs.map((tab) => [tab.key, tab] as const)),
   ...HR_TABS.map((tab) => [`hr-${tab.key}`, tab] as const),
 ])
-/** By the key that the address names: `lo`, `hr-luong`. */
-export const needsOf = (tab?: string) => tabs.get(tab ?? '')?.needs
-
-/** Where the tabs' screens lie, beside the rules and prints of their subject. */
-export const SCREENS = tabFiles({
-  alert: () => import('#sanluong/alerts/alert-tab'),
-  baocao: () => import('#sanluong/report/report-tab'),
-  vcxe: () => import('#sanluong/transport/transport-tab'),
-  giaoxe: () => import('#sanluong/handovers/handover-tab'),
-  qkdk: () => import('#sanluong/workers/expected-tab'),
-  qttra: () => import('#sanluong/workers/returned-tab'),
-  sanluong: () => import('#sanluong/yield/yield-tab'),
-  cnsl: () => import('#sanluong/workers/worker-tab'),
-  lo: () => import('#sanluong/lots/lot-tab'),
-  phancao: () => import('#sanluong/panels/panel-tab'),
-  master: () => import('#sanluong/settings/settings-tab'),
-})

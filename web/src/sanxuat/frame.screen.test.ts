@@ -5,15 +5,11 @@ import { SxPerm } from '#sanxuat/perm'
 import { holdView } from '#sanxuat/view-held'
 import { modules, publish } from '#utils/modules'
 import { applyTabPermissions, followRights, initFactorySelector, showTab, startFrame, switchFactory } from './frame'
+import { tabs } from './tabs'
 
 const open = vi.fn()
-const keys = ['giaonhan', 'mes', 'kcs', 'donggoi', 'quantri', 'lytam', 'vattu']
-const files = Object.fromEntries(
-  keys.map((key) => [
-    `./tabs/${key}.ts`,
-    async () => ({ view: () => key, open: () => open(key, modules.currentFactory) }),
-  ]),
-)
+for (const tab of tabs)
+  tab.file = async () => ({ view: () => tab.key, open: () => open(tab.key, modules.currentFactory) })
 const see = { v: 1, c: 0, e: 0, d: 0 } as const
 const work = { v: 1, c: 1, e: 1, d: 0 } as const
 
@@ -33,7 +29,7 @@ const shown = () => {
 beforeEach(() => {
   document.body.innerHTML = '<div id="page"></div>'
   vi.stubGlobal('scrollTo', () => {})
-  startFrame(files)
+  startFrame()
 })
 afterAll(() => {
   forget('page')

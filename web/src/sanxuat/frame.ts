@@ -8,7 +8,7 @@ import { alsoWaits } from '#components/page/offline-bar'
 import { inAddress, tabsInAddress } from '#components/page/place'
 import { drawFrame } from '#components/page/drawing'
 import { drawNow, empty, failure, redraw, show } from '#components/screens'
-import { openTab, type TabFiles } from '#components/page/tab-files'
+import { openTab } from '#components/page/tab-files'
 import { accountChip } from '#profile/account'
 import type {} from '#eudr/blending/blending'
 import { type FactoryCode, factories } from '#records/factories'
@@ -37,13 +37,11 @@ import { heldSaves } from '#utils/documents/when-saved'
 const FACTORY = 'currentFactory' // this browser tab's, also on the traceability page
 const codes = Object.keys(factories)
 
-let files: TabFiles = {}
 let offered: string[] = []
 let current: FactoryTab | undefined
 const opened: FactoryTab[] = []
 
-export function startFrame(tabFiles: TabFiles) {
-  files = tabFiles
+export function startFrame() {
   tabsInAddress({
     front: () => current?.key,
     open: (number) => (number ? showTab(Number(number)) : reopen()),
@@ -118,8 +116,7 @@ function filterProductsByFactory() {
 
 // ---- tabs
 
-const isOffered = (tab: FactoryTab) =>
-  !!files[`./tabs/${tab.key}.ts`] && SxPerm.canTab(tab.key) && (tab.here?.() ?? true)
+const isOffered = (tab: FactoryTab) => SxPerm.canTab(tab.key) && (tab.for?.() ?? true)
 
 /** By position or key; `args` go to the tab's `open`. A tab that is not offered stays closed. */
 export async function showTab(which: number | string, ...args: unknown[]) {
@@ -130,7 +127,7 @@ export async function showTab(which: number | string, ...args: unknown[]) {
   scrollTo(0, 0)
   drawFrame()
   afterFrame(() => showActiveTab(document.getElementById('sxTabs'), '.active'))
-  await openTab(files, tab.key, `tab-${tab.key}`, ...args)
+  await openTab(tab.file, `tab-${tab.key}`, ...args)
   return true
 }
 
@@ -243,7 +240,7 @@ const tabButton = (tab: FactoryTab) =>
     ?hidden=${!isOffered(tab)}
     @click=${() => showTab(tab.key)}
   >
-    ${tab.icon} ${tab.label}
+    ${tab.label}
     ${
       tab.key === 'mes'
         ? html`<span id="tab2FactoryLabel" class="d-none d-md-inline"

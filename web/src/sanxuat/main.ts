@@ -11,19 +11,17 @@ import type { CurrentUser } from '#utils/current-user'
 import { whenIdle } from '#utils/page/idle'
 import { later, modules, publish } from '#utils/modules'
 import { applyTabPermissions, followRights, initFactorySelector, startFrame } from './frame'
-import { SCREENS, tabs } from './tabs'
+import { tabs } from './tabs'
 import './offline-store'
 
 // Modules that several tabs call by name; each file imports one, or a group of them.
 const background = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
 
-const tabFiles = { ...SCREENS, ...import.meta.glob(['./tabs/*.ts', '!**/*.test.ts']) }
-
 // Code comes while the person is being recognised, also that of the tab that a link names. What fails is said later.
 const names = import('./given')
 names.catch(() => {})
 const linked = tabs[Number(new URLSearchParams(location.search).get('tab') ?? NaN)]
-tabFiles[`./tabs/${linked?.key}.ts`]?.().catch(() => {})
+linked?.file().catch(() => {})
 
 let rightsRead: Promise<unknown>
 function meanwhile() {
@@ -59,6 +57,6 @@ async function prepareShift() {
 publish({ getEudrFactory: () => modules.currentFactory ?? '' }) // the traceability modules ask by this name
 publish(later(() => import('#components/dialog'), 'showConfirm', 'showAlert'))
 await breathe() // a weak phone has just taken the page's code in
-startFrame(tabFiles)
+startFrame()
 await traceIfAsked(() => import('#utils/page/perf-trace'))
 startPage({ meanwhile, open, field: true })

@@ -6,7 +6,6 @@ import { openDialog } from '#components/dialog'
 import { goToTab, openLinked, startFrame } from '#components/page/frame'
 import { lbOpen } from '#components/pictures/lightbox'
 import { redraw } from '#components/screens'
-import { type TabFiles } from '#components/page/tab-files'
 import '#components/toast'
 import { accountChip, logout } from '#profile/account'
 import { startPage } from '#profile/start'
@@ -18,27 +17,14 @@ import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { slots, type SupplyUser, userPermissions } from '#vpp/page'
 import { learnDuties, loadPersonnelData } from '#vpp/people'
-import { partsOffered, tabOfParts } from './parts'
 import { tabs } from './tabs'
 
-const files: TabFiles = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
-for (const tab of tabs)
-  if (tab.parts) files[`./tabs/${tab.key}.ts`] = () => Promise.resolve((screens[tab.key] ??= tabOfParts(tab, files)))
-const screens: Record<string, unknown> = {}
 /** What runs from the sign-in on: the bell, push messages, given names. */
 const background = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
 
 /** Hidden tabs that were asked for by name. */
 const asked = new Set<string>()
-const offered = () => [
-  {
-    label: 'Văn phòng phẩm',
-    tabs: tabs
-      .filter((tab) => (tab.parts ? partsOffered(tab, files).length : files[`./tabs/${tab.key}.ts`]))
-      .filter((tab) => (tab.for?.(userPermissions) ?? true) && (!tab.hidden || asked.has(tab.key)))
-      .map(({ key, label }) => ({ key, label, box: `tabContent${key[0]!.toUpperCase()}${key.slice(1)}` })),
-  },
-]
+const groups = () => [{ label: 'Văn phòng phẩm', tabs: tabs.filter(({ key, hidden }) => !hidden || asked.has(key)) }]
 
 /** `part`: one of the tab's screens, as `showTab('warehouse', 'purchaseList')`. */
 export function showTab(key: string, part?: string) {
@@ -88,7 +74,13 @@ const tools = () =>
 
 async function open(user: CurrentUser) {
   await learnDuties(user)
-  startFrame({ title: '📎 Văn phòng phẩm', subtitle: duties, groups: offered, files, user: tools })
+  startFrame({
+    title: '📎 Văn phòng phẩm',
+    subtitle: duties,
+    groups,
+    box: (key) => `tabContent${key[0]!.toUpperCase()}${key.slice(1)}`,
+    user: tools,
+  })
   for (const [path, load] of Object.entries(background)) load().catch((error) => console.error(`[${path}]`, error))
   void whenIdle(5000).then(loadPersonnelData)
   await openLinked()

@@ -1,63 +1,55 @@
-// The tabs of the office-supplies page and who sees them. A tab is a file `tabs/KEY.ts` with `view` and `open`; without
-// its file it is not offered. A tab with parts has a file for each part instead: `tabs/KEY-PART.ts`.
-import type { SupplyRights } from '#vpp/core/rights'
+// The tabs of the office-supplies page.
+import type { Tab } from '#components/page/tab-files'
+import { userPermissions as rights } from '#vpp/page' // administrators have every right
 
-export interface Part {
-  key: string
-  label: string
-  for?: (rights: SupplyRights) => boolean
-}
-
-export interface SupplyTab {
-  key: string
-  label: string
-  /** Nobody named: everybody. */
-  for?: (rights: SupplyRights) => boolean
+interface SupplyTab extends Tab {
   /** Letters are signed outside the suite now: only `showTab` opens it, and nobody finds it in the bar. */
   hidden?: true
-  parts?: Part[]
 }
 
-const keepsCatalogue = ({ isVanthu }: SupplyRights) => isVanthu
-const leads = ({ isLDKhoi, isLD }: SupplyRights) => isLDKhoi || isLD
+const keepsCatalogue = () => rights.isVanthu
+const leads = () => rights.isLDKhoi || rights.isLD
 
-// Administrators have every right.
-export const tabs: SupplyTab[] = [
-  { key: 'register', label: '🛒 Đăng ký' },
-  { key: 'receive', label: '✅ Nhận hàng' },
-  { key: 'vanban', label: '📄 Văn bản', for: keepsCatalogue },
-  {
-    key: 'warehouse',
-    label: '📦 Xuất kho',
-    for: ({ isWarehouse }) => isWarehouse,
-    parts: [
-      { key: 'orders', label: 'Đơn hàng' },
-      { key: 'purchaseList', label: 'Danh sách mua' },
-      { key: 'issueByDept', label: 'Phát theo đơn vị' },
-    ],
-  },
-  { key: 'sessions', label: '📅 Đợt đăng ký', for: keepsCatalogue },
-  { key: 'products', label: '🗂️ Sản phẩm', for: keepsCatalogue },
+export const tabs: readonly SupplyTab[] = [
+  { key: 'register', label: '🛒 Đăng ký', file: () => import('#vpp/cart/tab') },
+  { key: 'receive', label: '✅ Nhận hàng', file: () => import('#vpp/receipt/tab') },
+  { key: 'vanban', label: '📄 Văn bản', for: keepsCatalogue, file: () => import('#vpp/letters/tab') },
+  { key: 'warehouse', label: '📦 Xuất kho', for: () => rights.isWarehouse, file: () => import('#vpp/warehouse/tab') },
+  { key: 'sessions', label: '📅 Đợt đăng ký', for: keepsCatalogue, file: () => import('#vpp/sessions/tab') },
+  { key: 'products', label: '🗂️ Sản phẩm', for: keepsCatalogue, file: () => import('#vpp/products/tab') },
   {
     key: 'summary',
     label: '📋 Tổng hợp',
-    for: ({ isCVP, isLDKhoi, isLD, isWarehouse, isVanthu }) => isCVP || isLDKhoi || isLD || isWarehouse || isVanthu,
+    for: () => rights.isCVP || leads() || rights.isWarehouse || rights.isVanthu,
+    file: () => import('#vpp/reporting/session-summary'),
+  },
+  { key: 'reports', label: '📊 Báo cáo', for: () => rights.isCVP, file: () => import('#vpp/reporting/tab') },
+  {
+    key: 'approve',
+    label: 'Duyệt đơn vị',
+    for: () => rights.isApprover,
+    hidden: true,
+    file: () => import('#vpp/approval/unit-head'),
   },
   {
-    key: 'reports',
-    label: '📊 Báo cáo',
-    for: ({ isCVP }) => isCVP,
-    parts: [
-      { key: 'summary', label: 'Tổng quan' },
-      { key: 'forecast', label: 'Dự báo' },
-      { key: 'trends', label: 'Xu hướng' },
-      { key: 'myStats', label: 'Cá nhân' },
-      { key: 'performance', label: 'Hiệu suất' },
-      { key: 'adminOrders', label: 'Quản trị đơn', for: ({ isAdmin }) => isAdmin },
-    ],
+    key: 'cvpReview',
+    label: 'CVP rà soát',
+    for: () => rights.isCVP,
+    hidden: true,
+    file: () => import('#vpp/approval/office-chief'),
   },
-  { key: 'approve', label: 'Duyệt đơn vị', for: ({ isApprover }) => isApprover, hidden: true },
-  { key: 'cvpReview', label: 'CVP rà soát', for: ({ isCVP }) => isCVP, hidden: true },
-  { key: 'execApprove', label: 'Lãnh đạo duyệt', for: leads, hidden: true },
-  { key: 'execDashboard', label: 'Điều hành', for: leads, hidden: true },
+  {
+    key: 'execApprove',
+    label: 'Lãnh đạo duyệt',
+    for: leads,
+    hidden: true,
+    file: () => import('#vpp/approval/executive'),
+  },
+  {
+    key: 'execDashboard',
+    label: 'Điều hành',
+    for: leads,
+    hidden: true,
+    file: () => import('#vpp/reporting/dashboard'),
+  },
 ]

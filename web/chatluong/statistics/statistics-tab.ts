@@ -1,21 +1,22 @@
 // Figures on lots, and the workbooks that the company and its group ask for.
 import { html } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { subTabs } from '#chatluong/frame/sub-tabs'
+import { tabOfParts } from '#components/page/tab-parts'
 import { exportTHChatLuongMu } from '#chatluong/statistics/statistics-company'
 import { exportBCTapDoan } from '#chatluong/statistics/statistics-group'
 import { exportStatsReport } from '#chatluong/statistics/statistics-progress'
 import { publish } from '#utils/modules'
 
-const parts = subTabs(
-  'tkSub',
-  'Thống kê',
-  ['thongke', 'tk'],
-  [
-    { icon: '📋', label: 'Kết quả các lô', screen: () => import('#chatluong/reports/summary-tab') },
-    { icon: '🚚', label: 'Chất lượng lô để xuất hàng', screen: () => import('#chatluong/statistics/ranking-tab') },
+const parts = tabOfParts({
+  of: 'thongke',
+  name: 'tk',
+  box: 'tkSub',
+  label: 'Thống kê',
+  parts: [
+    { key: '0', label: '📋 Kết quả các lô', file: () => import('#chatluong/reports/summary-tab') },
+    { key: '1', label: '🚚 Chất lượng lô để xuất hàng', file: () => import('#chatluong/statistics/ranking-tab') },
   ],
-)
+})
 const look = 'btn btn-outline-secondary'
 
 export const view = () =>

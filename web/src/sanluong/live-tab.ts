@@ -1,3 +1,4 @@
+// "Diễn biến trực tiếp các đội": a page of its own.
 import { html } from 'lit-html'
 
 // The page refreshes itself and stays loaded while other tabs are open.

@@ -13,7 +13,7 @@ export const view = () =>
 export async function open() {
   renderMapKpis()
   loadMaps().catch(() => {}) // beside the tab's own files; the map tells of a failure
-  const [tab, garden] = await Promise.all([import('#sanluong/map/map-tab'), import('#src/sanluong/garden')])
+  const [tab, garden] = await Promise.all([import('#sanluong/map/map-tab'), import('./garden')])
   map = tab
   redraw()
   garden.openMap()

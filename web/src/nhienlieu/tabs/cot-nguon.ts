@@ -1,1 +1,0 @@
-export { open, view } from '#nhienlieu/catalogue/source'

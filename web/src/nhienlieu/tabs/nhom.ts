@@ -1,1 +1,0 @@
-export { view } from '#nhienlieu/cards/groups'

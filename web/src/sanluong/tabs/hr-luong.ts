@@ -1,2 +1,0 @@
-// "Tiền lương": what tappers and funds get for their rubber.
-export { open, view } from '#sanluong/pay/pay-tab'

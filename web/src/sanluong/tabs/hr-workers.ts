@@ -1,2 +1,0 @@
-// "Danh sách công nhân": the register of all workers.
-export { open, view } from '#sanluong/workforce/register-tab'

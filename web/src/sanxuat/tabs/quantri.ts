@@ -1,2 +1,0 @@
-// The administration of the factory.
-export { open, view } from '#sanxuat/administration'

@@ -1,1 +1,0 @@
-export { open, view } from '#vpp/receipt/tab'

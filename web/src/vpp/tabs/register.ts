@@ -1,1 +1,0 @@
-export { open, view } from '#vpp/cart/tab'
