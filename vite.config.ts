@@ -63,7 +63,7 @@ const first = {
   processing: ['sanxuat/processing/processing-tab'],
   reception: ['sanxuat/reception/reception-tab'],
   map: ['sanluong/map/map-tab'],
-  minutes: ['src/giamsatmu/tabs/bb'],
+  minutes: ['giamsatmu/minutes/minutes-tab'],
   checkin: ['checkin', 'faces', 'offline'].map((file) => `src/diemdanh/background/${file}`),
 }
 function placeOf(file: string) {

@@ -149,7 +149,8 @@ const TAPPING =
 const STIMULANT =
   'Ngày|Điểm tiếp nhận|Lô|Loại thuốc|Nồng độ|Liều lượng|Phương pháp|% cây|Số cây|Lần bôi|Cấp / dùng / trả|Người bôi'
 
-export const diary = () =>
+export const open = loadNhatKy
+export const view = () =>
   html`<div class="k-bar align-items-end mb-3">
       <div>
         <label class="form-label" for="nkNgay">Ngày</label>

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
+import { askBeforeLeaving } from '#utils/page/leaving'
 import { whenSent } from '#utils/line'
 import { me } from '#utils/me'
 import { table } from '#components/tables/plain-table'
@@ -22,12 +23,13 @@ import { addEntry, findingBase, isDayMeant, newestEntries, type ShownEntry } fro
 const form = { lo: '', soCay: '', ghiChu: '', viPham: new Set<string>() }
 /** Meanwhile nothing is typed: the form is emptied afterwards. */
 let saving = false
-export const isFindingTyped = () => !!(form.lo || form.soCay || form.ghiChu || form.viPham.size)
+const isFindingTyped = () => !!(form.lo || form.soCay || form.ghiChu || form.viPham.size)
 const units = unitChoice({ team: 'eDoi', point: 'eTo', worker: 'eCN' }, { day: () => dates.eNgay })
 type Shown = ViolationEntry & Pick<ShownEntry, 'waits'>
 const list = { loading: false, error: '', rows: undefined as Shown[] | undefined }
 
 const kept = keptFinding('vipham', form, units, 'eNgay', isFindingTyped)
+askBeforeLeaving(isFindingTyped)
 
 export async function saveEntry() {
   const { team, point, worker } = units
@@ -68,7 +70,7 @@ export async function saveEntry() {
   await loadEntries()
 }
 
-export async function openEntries() {
+export async function open() {
   await kept.takeBack()
   await loadEntries()
 }
@@ -178,7 +180,7 @@ const rows = (found: readonly Shown[]) =>
     none: html`<p class="card-body m-0">Chưa có bản ghi.</p>`,
   })
 
-export const violations = () =>
+export const view = () =>
   html`${me.writes ? entryForm() : nothing}
     <section class="card">
       <h2 class="card-header h5 m-0">Ghi nhận mới nhất</h2>

@@ -210,7 +210,8 @@ export async function lsExport() {
   })
 }
 
-export const history = () =>
+export const open = lsLoad
+export const view = () =>
   html`<div class="k-bar align-items-end">
       <div>
         <label class="form-label" for="lsThang">Tháng</label>

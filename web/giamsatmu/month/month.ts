@@ -118,7 +118,8 @@ const line = ([team, row]: [team: string | undefined, row: MonthRow]) =>
         ${cells(row)}
       </tr>`
 
-export const month = () => {
+export const open = loadBaoCao
+export const view = () => {
   const all = teams()
   return html`<div class="k-bar align-items-end mb-3">
       <div>

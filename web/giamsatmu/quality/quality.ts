@@ -71,7 +71,8 @@ const line = (one: TeamQuality | TeamQuality['points'][number]) =>
         <td></td>
       </tr>`
 
-export const quality = () =>
+export const open = loadQuality
+export const view = () =>
   html`<div class="k-bar align-items-end mb-3">
       ${dateRange({
         kept: true,

@@ -209,7 +209,8 @@ function body() {
   return figures(result)
 }
 
-export function reconciliation() {
+export const open = dcInit
+export function view() {
   const { result } = state
   const drawn = result?.days.length ? result : undefined
   const teams = teamsByName(ask.from).map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi }))

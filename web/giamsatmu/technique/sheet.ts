@@ -1,4 +1,4 @@
-// The sheet on which a supervisor scores a tapper in the field: readings and faults of ten trees.
+// The sheet on which a supervisor scores a tapper in the field: readings and faults of ten trees; below it the earlier ones.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
@@ -12,6 +12,8 @@ import { dates, showFigure, figureTile, figureTiles, saveFailed } from '#giamsat
 import { unitChoice } from '#giamsatmu/unit-choice'
 import type { InspectedTree } from '#records/supervision-entries'
 import { today } from '#utils/dates'
+import { askBeforeLeaving } from '#utils/page/leaving'
+import { me } from '#utils/me'
 import { whenSent } from '#utils/line'
 import { numberOf, readingOf } from './core/reading'
 import {
@@ -28,7 +30,7 @@ import {
   shortLabel,
 } from './core/scale'
 import { byCount, isInspected, scoreSheet } from './core/score'
-import { ktLoadList } from './list'
+import { inspections, ktLoadList } from './list'
 
 interface Tree {
   depths: [string, string, string]
@@ -62,12 +64,12 @@ const stored = (): InspectedTree[] =>
     loi: KT_LOI.filter(({ code }) => faults.has(code)).map(({ code }) => code),
   }))
 
-export const isSheetTyped = () =>
+const isSheetTyped = () =>
   sheet.cay.some(({ depths, bark, faults }) => depths.some(Boolean) || bark || faults.size) ||
   !!(sheet.phanCao || sheet.lo || sheet.ghiChu)
 
 const kept = keptFinding('kythuat', sheet, units, 'ktNgay', isSheetTyped)
-export const takeBack = () => kept.takeBack()
+askBeforeLeaving(isSheetTyped)
 
 /** What the cut type decides by itself. */
 export function ktKhoaTheoMieng() {
@@ -294,7 +296,7 @@ const setting = (key: Setting, id: string, label: string, options: [string, stri
 /** The trees of the sheet. */
 export const ktRender = (scored = ktCalc()) => sheet.cay.map((row, at) => tree(row, at, scored.trees[at]!))
 
-export function inspection() {
+function inspection() {
   const scored = ktCalc()
   const down = isFaceDown(sheet.mieng)
   const bo2 = sheet.mieng === 'ngua_ns'
@@ -370,4 +372,10 @@ export function inspection() {
       </div>
     </div>
   </section>`
+}
+
+export const view = () => html`${me.writes ? inspection() : nothing} ${inspections()}`
+export async function open() {
+  await kept.takeBack()
+  await ktLoadList()
 }

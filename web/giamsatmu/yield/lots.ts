@@ -55,7 +55,7 @@ keepPresent(dates, 'yFrom', today)
 keepPresent(dates, 'yTo', today, { read: () => state.answer && loadYield() })
 
 /** The first opening asks the server, later ones show what is there. */
-export const openYield = () => (state.answer?.lots.length || state.loading ? redraw() : loadYield())
+export const open = () => (state.answer?.lots.length || state.loading ? redraw() : loadYield())
 export const forgetLots = () => (state.answer = undefined)
 
 export const _yDaiNgay = () => isLong(state.from || dates.yFrom, state.to || dates.yTo)
@@ -270,7 +270,7 @@ export function renderYield() {
     </section>`
 }
 
-export const yieldView = () =>
+export const view = () =>
   html`<div class="k-bar align-items-end mb-3">
       ${dateRange({
         kept: true,

@@ -77,7 +77,8 @@ function loaded(cluster: CumulativeTable) {
     </section>`
 }
 
-export const plan = () =>
+export const open = () => loadPlan()
+export const view = () =>
   html`<div id="planBody">
     ${
       state.error

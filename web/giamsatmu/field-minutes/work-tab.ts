@@ -1,5 +1,6 @@
+// The supervisors' minutes of field work.
 import { html } from 'lit-html'
-import { hostOf } from '#giamsatmu/field-minutes'
+import { hostOf } from './host'
 import { SanluongNVGS } from '#sanluong/minutes/work-minutes'
 
 export { prepare } from '#sanluong/minutes/work-state'

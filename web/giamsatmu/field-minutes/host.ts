@@ -3,7 +3,7 @@ import { drawNow } from '#components/screens'
 import { db } from '#utils/db'
 import { storage } from '#utils/server/files'
 import { me } from '#utils/me'
-import { DOIS, isAdmin, TOS } from './page'
+import { DOIS, isAdmin, TOS } from '#giamsatmu/page'
 
 export function hostOf(el: string) {
   drawNow() // the tab with the element that the module fills

@@ -1,5 +1,6 @@
+// The supervisors' minutes of fertilising.
 import { html } from 'lit-html'
-import { hostOf } from '#giamsatmu/field-minutes'
+import { hostOf } from './host'
 import { SanluongBpGS } from '#sanluong/minutes/fertiliser-minutes'
 
 export { prepare } from '#sanluong/minutes/fertiliser-state'

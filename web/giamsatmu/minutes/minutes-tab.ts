@@ -1,22 +1,11 @@
 // The tab of minutes: their list, or the one that is open.
 import { inAddress } from '#components/page/place'
 import { redraw } from '#components/screens'
-import { minutesForm } from '#giamsatmu/minutes/form'
-import { bbList, bbSub, minutesList, subBar } from '#giamsatmu/minutes/list'
-import {
-  bbLoad,
-  bbMo,
-  form,
-  isTyped,
-  minutesId,
-  panes,
-  placeChosen,
-  readDay,
-  takeBack,
-  turnDay,
-} from '#giamsatmu/minutes/minutes'
-import { bbNapNhanSu } from '#giamsatmu/minutes/people'
-import { readLots } from '#giamsatmu/minutes/production'
+import { minutesForm } from './form'
+import { bbList, bbSub, minutesList, subBar } from './list'
+import { bbLoad, bbMo, form, isTyped, minutesId, panes, placeChosen, readDay, takeBack, turnDay } from './minutes'
+import { bbNapNhanSu } from './people'
+import { readLots } from './production'
 import { askBeforeLeaving } from '#utils/page/leaving'
 
 export const view = () => [subBar(), panes.shown === 'ds' ? minutesList() : minutesForm()]

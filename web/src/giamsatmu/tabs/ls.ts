@@ -1,4 +1,0 @@
-import { history, lsLoad } from '#giamsatmu/minutes/history'
-
-export const view = history
-export const open = lsLoad

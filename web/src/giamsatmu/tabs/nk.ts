@@ -1,4 +1,0 @@
-import { diary, loadNhatKy } from '#giamsatmu/diary/diary'
-
-export const view = diary
-export const open = loadNhatKy
