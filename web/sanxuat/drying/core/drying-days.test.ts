@@ -59,12 +59,12 @@ test('the table shows what the oven has, what crumbing filled, and what earlier 
   expect(shown(records)).toBe('^x40 ^x41 a1 a2 b4 b5')
   expect(shown(records, 'MN1', { filled: true, removed: new Set(['b|5']) })).toBe('^x40 ^x41 a1 a2 a3 b4')
 
-  // Carried on to a sheet of this day, they stand with those of the night, whatever their numbers.
-  const copy = sheet('n', '2026-03-07', {}, [inside(40, { overnight: true })])
+  // Carried on to a sheet of this day, they stand among those of the night, in the order in which they entered.
+  const copy = sheet('n', '2026-03-07', {}, [inside(40, { overnight: true, dateIn: '2026-03-08' })])
   Object.assign(copy, { date: '2026-03-09', shiftStartDate: '2026-03-09' }).stageData!.say!.overnightFrom = {
     recordId: 'x',
   }
-  expect(shown([...records, copy])).toBe('^x41 ^n40 a1 a2 b4 b5')
+  expect(shown([...records, copy])).toBe('^n40 ^x41 a1 a2 b4 b5')
 
   // One trolley of trough 3 went into the oven of the other line.
   const taken = { trolleyNo: 1, muongNos: [3], transferred: true, fromRecordId: 'b', timeIn: '09:00' }

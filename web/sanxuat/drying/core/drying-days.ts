@@ -32,6 +32,8 @@ export interface TableTrolley {
 export const trolleyKey = (record: string, trolleyNo: unknown) => `${record}|${Number(trolleyNo) || 0}`
 const isInside = ({ timeIn, timeOut }: DryingTrolley) => !!timeIn && !timeOut
 const isWaiting = ({ stored }: TableTrolley) => !stored?.timeIn && !stored?.timeOut
+const enteredAt = ({ record, stored }: TableTrolley) =>
+  absoluteMinutes(stored?.dateIn || dryingDay(record), stored?.timeIn ?? '') ?? 0
 
 /** The line's own sheets, the latex of the day before in front; the first one takes what no other sheet owns. */
 export const sheetsOfTable = (records: readonly LineRecord[], line: string, day: string) =>
@@ -50,7 +52,7 @@ export interface TableChoice {
   removed?: Pick<ReadonlySet<string>, 'has'>
 }
 
-/** Trolleys of earlier days that are still inside or count for this one, by day; then the day's own, by number. */
+/** Trolleys of earlier days that are still inside or count for this one, by their entry; then the day's own, by number. */
 export function tableTrolleys(
   records: readonly LineRecord[],
   line: string,
@@ -95,9 +97,7 @@ export function tableTrolleys(
         carried: false,
       })),
   )
-  const own = [...held, ...fresh]
-    .filter(({ key }) => !removed?.has(key))
-    .sort((a, b) => Number(b.carried) - Number(a.carried) || a.trolleyNo - b.trolleyNo)
+  const own = [...held, ...fresh].filter(({ key }) => !removed?.has(key)).sort((a, b) => a.trolleyNo - b.trolleyNo)
 
   // What another oven took over waits here no longer: the very trolley, where its number came along, else one with the same
   // load; of each trough those that were taken out here, then the last ones.
@@ -131,15 +131,17 @@ export function tableTrolleys(
 
   const carried = records
     .filter((record) => !record.deletedAt && record.productionLine === line && dryingDay(record) < day)
-    .sort((a, b) => dryingDay(a).localeCompare(dryingDay(b)))
     .flatMap((record) =>
       dryingTrolleys(record)
         .filter((trolley) => trolley.timeIn && (isInside(trolley) || trolley.ngaySanXuat === day))
         .filter((trolley) => !isTold(record, trolley))
-        .map((trolley) => row(record, trolley, true))
-        .sort((a, b) => a.trolleyNo - b.trolleyNo),
+        .map((trolley) => row(record, trolley, true)),
     )
-  return [...carried, ...own.filter((one) => !gone.has(one) && (one.stored || takesIn(one.record)))]
+  const here = own.filter((one) => !gone.has(one) && (one.stored || takesIn(one.record)))
+  const stayed = [...carried, ...here.filter((one) => one.carried)]
+  // They leave in the order in which they entered; some stand on a sheet of this day by now.
+  stayed.sort((a, b) => enteredAt(a) - enteredAt(b) || a.trolleyNo - b.trolleyNo)
+  return [...stayed, ...here.filter((one) => !one.carried)]
 }
 
 /** Entries that lie too far from the day of their sheet. */
