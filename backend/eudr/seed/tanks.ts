@@ -12,12 +12,14 @@ import { factories, type FactoryCode } from '#records/factories'
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
 import { addDays, today } from '#utils/dates'
-import { round } from '#utils/numbers'
+import { round, sum } from '#utils/numbers'
 import type { SampleRecords } from '#backend/seed/index'
 
 const DAYS = 14
 const TANK_DAYS = 45
-const TANK = 15_000 // kg
+/** Kg; for less than the rest nobody opens another tank. */
+const TANK = 15_000
+const REST = 3_000
 
 /** For so many days the centrifuge has kept its workbook, and none of these tanks. */
 export const WORKBOOK_DAYS = 14
@@ -97,12 +99,8 @@ export function sample(backend: Backend): SampleRecords {
     ] as const) {
       const trucks = trucksFor('A4').filter((truck) => truck[wet] > 0)
       if (!trucks.length) continue
-      const sum = (field: typeof wet | typeof dry) =>
-        round(
-          trucks.reduce((total, truck) => total + truck[field], 0),
-          2,
-        )
-      const [freshKg, dryKg] = [sum(wet), sum(dry)]
+      const sumOf = (field: typeof wet | typeof dry) => round(sum(trucks.map((truck) => truck[field])), 2)
+      const [freshKg, dryKg] = [sumOf(wet), sumOf(dry)]
       const number = subtype === 'day' ? 9 : ago > DAYS / 2 ? 1 : 2
       const fill: Fill = {
         date: day,
@@ -158,17 +156,19 @@ const stamps = (day: string) => {
 /** One tank after the other; what does not fit of a truck begins the next. */
 function pour(trucks: Truck[]): TankLines[] {
   const tanks: TankLines[] = []
+  let waiting = sum(trucks.map(({ muNuoc }) => muNuoc))
   let room = 0
   for (const truck of trucks)
     for (let left = truck.muNuoc; left > 0.01;) {
       if (room < 0.01) {
         tanks.push(new Map())
-        room = TANK
+        room = waiting < TANK + REST ? waiting : TANK
       }
       const kg = round(Math.min(left, room), 2)
       tanks.at(-1)!.set(truck.id, lineOf(truck, kg))
       left = round(left - kg, 2)
       room = round(room - kg, 2)
+      waiting = round(waiting - kg, 2)
     }
   return tanks
 }
