@@ -8,6 +8,7 @@ import { type Documents, readOne } from '#backend/eudr/trace/records'
 import { teamsOf, trucksOfDay } from '#backend/eudr/trace/trucks'
 import { isCompartment, union } from '#eudr/blending/core/tanks'
 import { EudrCompliance } from '#eudr/compliance'
+import { mayBeOfEvening } from '#eudr/trucks/core/truck-days'
 import { weighRecord } from '#eudr/trucks/core/typed-slips'
 import { type Allocation, BLENDING, type BlendingTank, type Fill, type VehicleRef } from '#records/blending'
 import { WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
@@ -42,27 +43,29 @@ function gardenFinder(documents: Documents) {
     if (!certificates.has(lot)) certificates.set(lot, companyPlots(documents).find(lot)?.[0]?.certificate)
     return certificates.get(lot)
   }
+  function trucksAt(day: string) {
+    if (!days.has(day)) days.set(day, trucksOfDay(documents, day, teams))
+    return days.get(day)!
+  }
   function gardensOf(truck: Ref, day: string): string[] {
     const { deliveryId = '' } = truck
     // What the page says of a truck that was weighed, its day or that somebody typed it in, may be wrong.
     const weighed = weighRecord((path) => documents.get(path), deliveryId)
     if (truck.manual && !weighed) return []
     const at = (weighed?.importDate || truck.ngay || day).slice(0, 10)
-    if (!days.has(at)) days.set(at, trucksOfDay(documents, at, teams))
-    const trucks = days.get(at)!
+    const trucks = trucksAt(at)
     const known = trucks.rows.find(({ id }) => id === deliveryId)
-    if (known) return trucks.gardensOf(known)
+    if (known) return (day < at && mayBeOfEvening(known) ? trucksAt(day) : trucks).gardensOf(known)
     // Older tanks name the hand-over itself.
     const handover = isDocumentId(deliveryId) ? documents.get<Handover>(`${HANDOVERS}/${deliveryId}`) : null
     const team = teams.named(truck.doi || truck.donVi || '', at).code
     return trucks.gardensOf({ _doiCode: team, _points: handover?.idbophan ? [handover.idbophan] : [] })
   }
   function truckNow(id: string, day: string) {
-    if (!days.has(day)) days.set(day, trucksOfDay(documents, day, teams))
-    const truck = days.get(day)!.rows.find((one) => one.id === id)
+    const truck = trucksAt(day).rows.find((one) => one.id === id)
     if (!truck) return undefined
     const { soXe, donVi: doi, ngay, _tripNo: tripNo = 1 } = truck
-    return { soXe, doi, ngay, tripNo, gardens: days.get(day)!.gardensOf(truck) }
+    return { soXe, doi, ngay, tripNo, gardens: trucksAt(day).gardensOf(truck) }
   }
   return { gardensOf, certificateOf, truckNow }
 }

@@ -8,7 +8,8 @@ import { addDays, today } from '#utils/dates'
 import { changed } from '#utils/news'
 import { saveTank } from './save-tank'
 import { lineOf } from './core/allocations'
-import { allRows, truckFoundAgain, readTrucks, showForm, type TankForm } from './tank-form-trucks'
+import { tankForm } from './tank-form'
+import { allRows, form, truckFoundAgain, readTrucks, showForm, type TankForm } from './tank-form-trucks'
 import { readSources } from '#eudr/lots/lot-sources'
 import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks/trucks'
 
@@ -172,6 +173,7 @@ test('a truck that the factory accepts after midnight has the garden lots of the
     'cansanluong_doi/d9': { idphongban: 'd9', ten_doi: 'Velo' },
     'harvestData/night': truck('270101001'),
     'harvestData/evening': truck('270101002'),
+    'factoryReceipts/hand': { date: day, vehicleNo: '61C-123.45', plantation: 'Velo', team: 'd9', netWeight: 600 },
     ...on(before, 'VA12001'),
     ...on(day, 'VA12002'),
   })
@@ -183,10 +185,16 @@ test('a truck that the factory accepts after midnight has the garden lots of the
     await settled()
     expect(documents.get(`eudrBlending/${id}`)?.plotCodes).toEqual([lot])
   }
-  // The night shift pours it into the evening's tank.
-  showForm({ date: before, factory: '', lines: new Map() } as unknown as TankForm)
-  expect(allRows().map(({ truck }) => truck.id)).toEqual(['night'])
+  // The night shift pours it into the evening's tank; of one that was weighed by hand nobody else knows that.
+  showForm({ date: before, factory: '', lines: new Map(), typing: new Map() } as unknown as TankForm)
+  expect(allRows().map(({ truck }) => truck.id)).toEqual(['night', 'hand'])
+  tankForm.selectAllVisible()
+  expect([...form!.lines.keys()]).toEqual(['night'])
   showForm()
+  const allocations = [{ deliveryId: 'hand', soXe: '61C-123.45', ngay: day, allocatedKg: 600 }]
+  await setDoc(doc(db, 'eudrBlending/hand'), tank({ date: before, totalWeight: 600, allocations }))
+  await settled()
+  expect(documents.get('eudrBlending/hand')?.plotCodes).toEqual(['VA12001'])
 })
 
 test('a truck that turned round to a factory of the other area is not found again for a tank of this one', async () => {

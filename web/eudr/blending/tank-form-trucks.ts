@@ -18,7 +18,7 @@ import {
   totalsOf,
 } from '#eudr/blending/core/allocations'
 import { areaConflict, areaOf } from '#eudr/blending/core/tanks'
-import { readTruck, tappedOn, type Truck } from '#eudr/trucks/core/truck-days'
+import { mayBeOfEvening, readTruck, tappedOn, type Truck } from '#eudr/trucks/core/truck-days'
 import { EudrSanLuongXe } from '#eudr/trucks/trucks'
 import { addDays, today } from '#utils/dates'
 import { db, doc, getDoc } from '#utils/db'
@@ -98,7 +98,8 @@ const REST = 1
 export function allRows(): Row[] {
   if (!form) return []
   const { factory, date } = form
-  const late = EudrSanLuongXe.forFactory(factory, addDays(date, 1)).filter((truck) => tappedOn(truck) === date)
+  const next = EudrSanLuongXe.forFactory(factory, addDays(date, 1))
+  const late = next.filter((truck) => tappedOn(truck) === date || mayBeOfEvening(truck))
   const trucks = [...EudrSanLuongXe.forFactory(factory, date), ...late]
   const more = [...form.lines.keys()].flatMap((id) => {
     const truck = EudrSanLuongXe.getById(id)

@@ -8,7 +8,8 @@ import { lineOf, linesOf, nextRun, relink, tankCode } from '#eudr/blending/core/
 import { DAYS_AROUND } from '#eudr/blending/core/tanks'
 import { EudrFactories } from '#eudr/factories'
 import { tankSettled } from '#eudr/settled'
-import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks/trucks'
+import { tappedOn } from '#eudr/trucks/core/truck-days'
+import { EudrSanLuongXe, lotsOfTruck, type Truck } from '#eudr/trucks/trucks'
 import { EudrWex } from '#eudr/trucks/wex'
 import { dayOf, daysBetween, showDay, today } from '#utils/dates'
 import { collection, db, doc } from '#utils/db'
@@ -254,7 +255,8 @@ export const tankForm = {
   },
 
   selectAllVisible() {
-    const rows = visibleRows()
+    const isOfDay = (truck: Truck) => [truck.ngay, tappedOn(truck)].includes(form!.date)
+    const rows = visibleRows().filter(({ truck, kg }) => kg > 0 || isOfDay(truck))
     if (!rows.length) return notify('Không có xe để chọn', 'info')
     const all = rows.every(({ kg }) => kg > 0)
     for (const row of rows) if (all || row.free > 0) take(row, all ? 0 : row.free)

@@ -43,6 +43,8 @@ export interface Truck {
   source: string
   /** A purchase that was typed in. */
   manual: boolean
+  /** Weighed without the weighbridge's system. */
+  byHand?: boolean
   /** The newest hand-over it carried; all the reception points that handed it something. */
   _delivery?: Stored<Handover>
   _points?: string[]
@@ -68,7 +70,7 @@ export const isTotalRow = ({ soXe, donVi }: Pick<Truck, 'soXe' | 'donVi'>) =>
 const number = (value: unknown) => Number(value) || 0
 const text = (value: unknown) => String(value ?? '').trim()
 
-export function readTruck(record: Stored<Partial<HarvestRecord>>): Truck {
+export function readTruck(record: Stored<Partial<HarvestRecord> & Pick<Truck, 'byHand'>>): Truck {
   return {
     id: record.id,
     ngay: text(record.importDate || record.ngay || record.date).slice(0, 10),
@@ -88,6 +90,7 @@ export function readTruck(record: Stored<Partial<HarvestRecord>>): Truck {
     wexDvcs: text(record.wexDvcs).toUpperCase(),
     source: text(record.source).toUpperCase(),
     manual: record.manual === true,
+    ...(record.byHand && { byHand: true }),
   }
 }
 
@@ -210,6 +213,9 @@ export const hasGardens = ({ _isThuMua }: Pick<Truck, '_isThuMua'>) => !_isThuMu
 /** On which day a truck's latex was weighed in the gardens. */
 export const tappedOn = ({ _delivery, ngay = '' }: { _delivery?: { ngay?: string }; ngay?: string }) =>
   _delivery?.ngay || ngay
+
+/** A slip has the vehicle's plate, hand-overs its number: only people know whether the latex is of the day before. */
+export const mayBeOfEvening = ({ byHand, _noCanSL }: Pick<Truck, 'byHand' | '_noCanSL'>) => !!byHand && !!_noCanSL
 
 /** The hand-overs that each record's vehicle carried: of its trip, and of an outside garden only that garden's. */
 function handoversOf(records: DayRecords) {

@@ -18,6 +18,7 @@ export const asWeighed = ({ id, date = '', team, factory, ...slip }: Stored<Fact
   soXe: slip.vehicleNo,
   donVi: slip.plantation,
   soCt: slip.receiptNo,
+  byHand: true,
   drc: slip.drcPercent,
   ...weightsByKind(slip),
 })
