@@ -163,7 +163,7 @@ export function sheetDay(
     })
   }
 
-  const takeKept = keepSheets(
+  const { takeKept, tellKept } = keepSheets(
     kind,
     () => {
       const typed = typedNow()
@@ -260,6 +260,7 @@ export function sheetDay(
         if (first) await sheetLists[kind].showCopy()
         if (first) take(sheetLists[kind].rows, { ...leave(), ...typedNow() })
       }
+      tellKept()
       redraw()
     },
 

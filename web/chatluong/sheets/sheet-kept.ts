@@ -13,11 +13,12 @@ interface KeptTyping {
   days: TypedDay[]
 }
 
-/** Answers what brings the typing of an ended page back, once: `give` gets each of its days. */
+/** `takeKept` brings the typing of an ended page back, once: `give` gets each of its days. */
 export function keepSheets(kind: SheetKind, typedDays: () => TypedDay[], give: (...day: TypedDay) => void) {
   const KEPT = `qualityTests__typed_${kind}`
   const mine = () => me.id
   let looked = false
+  let taken: TypedDay[] = []
   document.addEventListener('visibilitychange', () => {
     if (!looked) return // what an earlier page left still waits there
     const days = document.hidden && mine() ? typedDays() : []
@@ -29,12 +30,19 @@ export function keepSheets(kind: SheetKind, typedDays: () => TypedDay[], give: (
     const kept = deviceValue<KeptTyping>(KEPT)
     keepOnDevice(KEPT, undefined)
     if (kept?.by !== mine()) return
-    for (const day of kept.days) give(...day)
-    const days = kept.days.map(([key]) => showDay(key.split(' ')[1])).join(', ')
-    showToast(
-      `Đã lấy lại số liệu chưa lưu của ngày ${days}: trang đã bị đóng khi đang nhập. Kiểm tra rồi lưu.`,
-      'warning',
-    )
+    taken = kept.days
+    for (const day of taken) give(...day)
   }
-  return takeKept
+  /** Once the day has been read: what a page was saving when it ended has mostly arrived. */
+  function tellKept() {
+    const unsaved = new Set(typedDays().map(([key]) => key))
+    const days = taken.flatMap(([key]) => (unsaved.has(key) ? showDay(key.split(' ')[1]) : []))
+    taken = []
+    if (days.length)
+      showToast(
+        `Đã lấy lại số liệu chưa lưu của ngày ${days.join(', ')}: trang đã bị đóng khi đang nhập. Kiểm tra rồi lưu.`,
+        'warning',
+      )
+  }
+  return { takeKept, tellKept }
 }
