@@ -5,6 +5,8 @@ let place: HTMLElement | null = null
 let height: number | undefined
 /** How far the page is scrolled; without what the browser itself has just moved, for it tells that a frame later. */
 let scrolled = 0
+/** Somebody has pressed or typed since the page was opened. */
+let isInUse = false
 
 const watch =
   typeof ResizeObserver === 'function'
@@ -12,9 +14,9 @@ const watch =
         const now = place!.offsetHeight
         const more = now - (height ?? now)
         // At its top a page cannot scroll further up: the room stays, until somebody opens another tab or looks away.
-        if (more < 0 && scrolled < -more) return void (place!.style.minHeight = `${height}px`)
+        if (more < 0 && scrolled < -more && isInUse) return void (place!.style.minHeight = `${height}px`)
         height = now
-        if (more) follow(scrolled ? 0 : more)
+        if (more) follow(scrolled ? 0 : Math.max(0, more))
       })
     : undefined
 
@@ -43,6 +45,7 @@ export function steadyBelow(id: string) {
     height = undefined
     if (place) watch.observe(place)
   })
+  for (const press of ['pointerdown', 'keydown']) addEventListener(press, () => (isInUse = true), { once: true })
   addEventListener('scroll', () => (scrolled = scrollY), { passive: true })
   addEventListener('click', ({ target }) => (target as Element).closest?.('nav') && settle())
   document.addEventListener('visibilitychange', () => document.hidden && settle())
