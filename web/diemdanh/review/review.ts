@@ -122,12 +122,19 @@ export async function decideCheckin(
 export async function approveCheckin(id: string, employeeId?: string) {
   const row = state.rows?.find((one) => one.id === id)
   const persons = row ? personsOf(row) : []
-  let person = persons.find((one) => one.id === employeeId) ?? persons[0]
-  if (row && !person?.id) {
-    const { choosePerson } = await import('#diemdanh/checkin/choose-person')
-    person = await choosePerson(row)
-    if (!person) return
-  }
+  const person = persons.find((one) => one.id === employeeId) ?? persons[0]
+  if (row && !person?.id) await approveAnother(row)
+  else await approve(id, person)
+}
+
+/** Who is unknown, or waits under a colleague's name. */
+async function approveAnother(row: Waiting) {
+  const { choosePerson } = await import('#diemdanh/checkin/choose-person')
+  const person = await choosePerson(row)
+  if (person) await approve(row.id, person)
+}
+
+async function approve(id: string, person?: Lookalike) {
   const title = person?.name ? `Duyệt điểm danh: ${person.name}` : 'Duyệt điểm danh'
   if (!(await ask({ title, text: 'Xác nhận duyệt điểm danh này?', yes: 'Duyệt' }))) return
   if (await decideCheckin(id, { adminVerifiedStatus: 'APPROVED', person })) changed('checkins')
@@ -210,12 +217,18 @@ const entry = (row: Waiting) => {
             ? html`<p class="text-secondary mt-2 mb-0">Lượt của chính bạn: quản lý khác duyệt.</p>`
             : html`<div class="d-flex flex-wrap gap-2 mt-2">
                 ${
-                  byAnother(row) ||
-                  persons.map((one) =>
-                    button(`✓ Duyệt${persons.length > 1 ? `: ${one.name}` : ''}`, () => approveCheckin(id, one.id), {
-                      look: 'btn btn-primary flex-fill',
-                    }),
-                  )
+                  byAnother(row) || [
+                    persons.map((one) =>
+                      button(`✓ Duyệt${persons.length > 1 ? `: ${one.name}` : ''}`, () => approveCheckin(id, one.id), {
+                        look: 'btn btn-primary flex-fill',
+                      }),
+                    ),
+                    persons[0]!.id
+                      ? button('👤 Là người khác', () => approveAnother(row), {
+                          look: 'btn btn-outline-secondary flex-fill',
+                        })
+                      : nothing,
+                  ]
                 }
                 <button type="button" class="btn btn-outline-secondary flex-fill" @click=${() => rejectCheckin(id)}>
                   ✗ Từ chối
