@@ -1,13 +1,20 @@
 // Who may use the assistant, and whose figures he gets: by position, as the administrator has chosen, else by its name.
 import type { Backend, Caller } from '#backend/services'
 import { askerOf, FunctionError, type Call } from '#backend/functions/registry'
-import { type Asker, isAdmin, mayWrite, positionOf, staff } from '#backend/rules/people'
+import { type Asker, isAdmin, mayWrite, staff } from '#backend/rules/people'
 import { levelByName } from './levels'
 import { ASSISTANT_RIGHTS, type AssistantRights } from './records'
 import { unitsNamed } from '#diemdanh/enrolment/core/roster'
-import { type Department, DEPARTMENTS, type Position, POSITIONS } from '#records/departments'
+import {
+  type Department,
+  DEPARTMENTS,
+  type Position,
+  POSITIONS,
+  nameOfDepartment,
+  nameOfPosition,
+} from '#records/departments'
 import { COL, type ManagerMap } from '#records/garden'
-import { type Personnel, roleOf } from '#records/personnel'
+import { type Personnel, roleOf, nameOfPerson, positionOf } from '#records/personnel'
 import { FORMER_UNITS, type FormerUnits, type Unit } from '#records/units'
 import { ownTeams } from '#sanluong/core/rights'
 import { formerTeams } from '#sanluong/core/unit-team'
@@ -34,8 +41,6 @@ export interface Asking {
   seesTeam: (team: string) => boolean
   seesFactory: (factory: string) => boolean
 }
-
-export const nameOfPosition = ({ name, tenChucVu }: Position) => name || tenChucVu || ''
 
 /** Every position that somebody holds. */
 export const positionsHeld = (person: Personnel) => [
@@ -73,7 +78,7 @@ export function asking({ caller, backend }: { caller: Caller; backend: Backend }
 
   const office = person.department ?? ''
   const department = office ? documents.get<Department>(`${DEPARTMENTS}/${office}`) : null
-  const tenPhong = department?.name || department?.tenPhongBan || ''
+  const tenPhong = nameOfDepartment(department)
   const units = documents.list<Unit>(COL.doi).map(({ id, data }) => ({ code: data.idphongban || id, ...data }))
   const managed = documents.get<ManagerMap>(`${COL.config}/doi_managers`)?.map?.[caller.uid] ?? []
   const here = unitsNamed(units, tenPhong).map(({ code }) => code)
@@ -93,8 +98,8 @@ export function asking({ caller, backend }: { caller: Caller; backend: Backend }
     backend,
     ask,
     person,
-    ten: person.hoTen || person.name || caller.email || '',
-    chucVu: main ? nameOfPosition(main) : '',
+    ten: nameOfPerson(person),
+    chucVu: nameOfPosition(main),
     level,
     groups: (Object.keys(DATA_GROUPS) as DataGroup[]).filter(
       (group) => ask.may(`open.${applicationsOf[group]}`) && seesAny(group),

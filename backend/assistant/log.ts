@@ -3,7 +3,7 @@ import type { Backend, Data } from '#backend/services'
 import { FunctionError } from '#backend/functions/registry'
 import type { Operation } from '#backend/documents/admin'
 import { ASSISTANT_LOG, ASSISTANT_RIGHTS, type AssistantRights, type LoggedQuestion, questionOf } from './records'
-import { type Position, POSITIONS } from '#records/departments'
+import { type Position, POSITIONS, nameOfPosition } from '#records/departments'
 import { isEmployed, PERSONNEL, type Personnel } from '#records/personnel'
 import {
   type AssistantLog,
@@ -16,7 +16,7 @@ import {
 } from '#utils/assistant/protocol'
 import { addDays, instantOf, thisMonth, today } from '#utils/dates'
 import { byText } from '#utils/text'
-import { nameOfPosition, positionsHeld } from './access'
+import { positionsHeld } from './access'
 import { levelByName } from './levels'
 import { spentIn } from './answers'
 import { BUDGET, DAILY, LOOKED_BACK } from './settings'

@@ -2,9 +2,8 @@
 // read it.
 import type { Data } from '#backend/contract'
 import type { Condition } from '#backend/documents/admin'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { type Personnel, PERSONNEL, nameOfPerson } from '#records/personnel'
 import { personLabel } from '#iso/core/person-name'
-import { userName } from '#utils/current-user'
 import { unaccented } from '#utils/text'
 
 /** As rules are asked (`Ask`). */
@@ -20,10 +19,10 @@ export const isOfAnother = ({ earlier }: Pick<Known, 'earlier'>, uid: unknown, n
 
 /** Is this person called so? For what others sign or approve by: a title or a remark beside the name is none. */
 export function isNameOf(known: Known, uid: unknown, name: unknown): boolean {
-  const person = uid ? (known.get(`${PERSONNEL}/${String(uid)}`) as (Personnel & { ten?: string }) | null) : null
+  const person = uid ? (known.get(`${PERSONNEL}/${String(uid)}`) as Personnel | null) : null
   if (!person || typeof name !== 'string' || !name) return false
   const { hoTen, ten, username, email } = person
-  const names = [hoTen, person.name, ten, username, email, userName(person), personLabel(person)]
+  const names = [hoTen, person.name, ten, username, email, nameOfPerson(person), personLabel(person)]
   // An accent may have been corrected since.
   return (
     names.includes(name) ||

@@ -99,7 +99,3 @@ export function changed({ doc, next }: { doc: Data | null; next: Data | null }):
   const names = new Set([...Object.keys(doc ?? {}), ...Object.keys(next ?? {})])
   return [...names].filter((name) => !isDeepStrictEqual(doc?.[name], next?.[name]))
 }
-
-/** Whose default roles somebody has. */
-export const positionOf = ({ positionId, assignments, position }: Personnel) =>
-  positionId || assignments?.[0]?.positionId || position

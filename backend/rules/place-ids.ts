@@ -1,7 +1,7 @@
 // Older records of people name their department and position where the ids belong: nobody would find them there.
 import type { Data } from '#backend/contract'
 import { DEPARTMENTS, POSITIONS } from '#records/departments'
-import { type Personnel } from '#records/personnel'
+import { type Personnel, mainAssignment } from '#records/personnel'
 import { unaccented } from '#utils/text'
 
 /** The documents as they stand, or as a commit leaves them. */
@@ -32,7 +32,7 @@ function idIn({ get, find }: Reader, catalog: keyof typeof namedBy, said: unknow
  */
 export function placeIds(reader: Reader, { department, position, positionId, factory, assignments }: Personnel) {
   const held = (Array.isArray(assignments) ? assignments : []).filter((one) => !!one)
-  const main = held.find(({ isPrimary }) => isPrimary) ?? held[0]
+  const main = mainAssignment({ assignments: held })
   const find = (catalog: keyof typeof namedBy, ...said: unknown[]) =>
     said.reduce<string | undefined>((found, one) => found ?? idIn(reader, catalog, one, factory), undefined)
   const ids = {

@@ -7,7 +7,16 @@ import { unitsNamed } from '#diemdanh/enrolment/core/roster'
 import { ISO_APP } from '#iso/core/roles'
 import { EDIT, HEADS, ORGANISE, positionsOf, scopeOf } from '#nhansu/core/rights'
 import { type CarbonRole, isClosed, RIGHTS_OF } from '#nortanegreen/rights'
-import { type Department, DEPARTMENTS, type Position, POSITIONS, type Team, TEAMS } from '#records/departments'
+import {
+  type Department,
+  DEPARTMENTS,
+  type Position,
+  POSITIONS,
+  type Team,
+  TEAMS,
+  nameOfDepartment,
+  nameOfPosition,
+} from '#records/departments'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRightsDocument, isAtFactories } from '#records/factory-rights'
 import { FUEL_CATALOGS, type WalletSettings } from '#records/fuel'
 import { COL, type HrAccess, type ManagerMap, type ViewGrant } from '#records/garden'
@@ -21,6 +30,9 @@ import {
   type Personnel,
   PERSONNEL,
   roleOf,
+  mainAssignment,
+  positionOf,
+  employeeNumber,
 } from '#records/personnel'
 import { APPROVAL_SETTINGS } from '#records/quality-reports'
 import type { DepartmentAccess, PositionRole, RoleDefinition, UserRoles } from '#records/rights'
@@ -35,7 +47,6 @@ import { applications, mayOpen } from '#utils/account/applications'
 import { today } from '#utils/dates'
 import { ALL, hasRight, type Rights } from '#utils/account/rights'
 import { documentId, plainCode } from '#utils/text'
-import { positionOf } from './people'
 import { placeIds, type Reader } from './place-ids'
 
 const LOWEST = 9
@@ -63,7 +74,7 @@ function ofName(positionName: string, department = '') {
 
 function standing(reader: Reader, id: string, department = '') {
   const position = (isId(id) ? reader.get(`${POSITIONS}/${id}`) : null) as Position | null
-  const name = position?.name || position?.tenChucVu || ''
+  const name = nameOfPosition(position)
   const chosen = reader.get(ASSISTANT_RIGHTS) as unknown as AssistantRights | null
   const level = chosen ? chosen.chucVu?.[id] : levelByName(name)
   return [...ofName(name, department), ...ranks(position?.level || Infinity), ...(level ? [`assistant.${level}`] : [])]
@@ -80,8 +91,6 @@ export const unitsOf = ({ find }: Pick<Reader, 'find'>, department: string | und
 const codesOf = (reader: Reader, department: string | undefined) =>
   unitsOf(reader, department).map(({ id, idphongban }) => idphongban || id)
 
-const nameOf = (department: Department | null) => department?.name || department?.tenPhongBan || department?.tenDonVi
-
 /** `granted`: the applications in which the person has a role of his own. */
 function ofDepartment(reader: Reader, id: string, granted: string[] = []) {
   const department = (isId(id) ? reader.get(`${DEPARTMENTS}/${id}`) : null) as Department | null
@@ -92,7 +101,7 @@ function ofDepartment(reader: Reader, id: string, granted: string[] = []) {
       rights.push(`open.${application.id}`)
   }
   if (department?.code) rights.push(`procurement.defaults:${department.code}`)
-  return [...rights, ...codesOf(reader, nameOf(department)).map((unit) => `faces:${unit}`)]
+  return [...rights, ...codesOf(reader, nameOfDepartment(department)).map((unit) => `faces:${unit}`)]
 }
 
 // ---- what roles mean in the applications
@@ -271,7 +280,7 @@ const sound = (person: Personnel): Personnel => ({
   ),
 })
 
-const numberOf = ({ employeeCode, code }: Personnel) => plainCode(text(employeeCode || code)).toUpperCase()
+const numberOf = (person: Personnel) => plainCode(text(employeeNumber(person))).toUpperCase()
 
 /**
  * `record`: of an account that is about to be made. `generously`: also by what stands in the person's own record and by
@@ -301,7 +310,7 @@ export function rightsOf(
   const positions = new Set([...positionsOf(person), ...further.flatMap(({ positionId }) => positionId ?? [])])
   /** Who stands in for the head of another department leads the people there, and not those beside whom he works. */
   const placeOf = ({ departmentId }: EmployeePosition) => (isId(departmentId) ? departmentId : department)
-  const first = assignments.find(({ isPrimary }) => isPrimary) ?? assignments[0]
+  const first = mainAssignment(person)
   const held = [
     ...positionsOf({ ...person, assignments: [] }).map((id) => ({ id, place: department })),
     ...assignments.map((one) => ({ id: one.positionId, place: one === first ? department : placeOf(one) })),

@@ -3,11 +3,10 @@
 import { type Department, DEPARTMENTS } from '#records/departments'
 import { type FaceEnrolment, FACES } from '#records/faces'
 import { COL } from '#records/garden'
-import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import { isEmployed, type Personnel, PERSONNEL, nameOfPerson, employeeNumber } from '#records/personnel'
 import type { Unit } from '#records/units'
 import { FORMER_CODES, type FormerCode, hasLeft, type Worker } from '#records/workers'
 import { unitsNamed, upperCode, workerFaceId } from '#diemdanh/enrolment/core/roster'
-import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import type { May } from '#utils/account/rights'
 import { documentId } from '#utils/text'
@@ -22,14 +21,14 @@ export const accountAt = (get: Get, id: unknown) =>
 /** The worker behind an enrolment: by the number of his account, else by the id of the enrolment itself. */
 export function workerAt(get: Get, id: string) {
   const account = accountAt(get, id)
-  const code = account ? account.employeeCode || account.code : id.replace(/^nv_/, '')
+  const code = account ? employeeNumber(account) : id.replace(/^nv_/, '')
   return code ? (get(`${COL.workers}/${documentId(codeNow(get, upperCode(code)))}`) as Worker | null) : null
 }
 
 /** What the registers call somebody whom the attendance knows; nothing where they do not have him. */
 export function calledAt(get: Get, id: string): { name?: string; employeeCode?: string } {
   const account = accountAt(get, id)
-  if (account) return { name: userName(account), employeeCode: account.employeeCode || account.code }
+  if (account) return { name: nameOfPerson(account), employeeCode: employeeNumber(account) }
   const worker = id ? workerAt(get, id) : null
   return { name: worker?.ten_nhanvien, employeeCode: worker?.idnhanvien }
 }

@@ -10,7 +10,9 @@ export const FACTORIES = 'categoryFactories'
 export interface Department {
   name?: string
   /** The name in older records. */
+  tenDonVi?: string
   tenPhongBan?: string
+  ten?: string
   /** Of a production shift: the code of the shift. */
   code?: string
   /** Within a factory: production shift, reception shift, management. */
@@ -22,11 +24,12 @@ export interface Department {
   parentId?: string | null
   /** Smaller comes first; none stands last. */
   order?: number | null
-  /** Name in older records. */
-  tenDonVi?: string
   createdAt?: StoredDate
   updatedAt?: StoredDate
 }
+
+export const nameOfDepartment = (one: Department | null | undefined) =>
+  one?.name || one?.tenDonVi || one?.tenPhongBan || one?.ten || ''
 
 /** The department above this one: a factory's shift may only name the factory, which has a department of its code. */
 export const departmentAbove = <One extends Department & { id: string }>(of: One, all: readonly One[]) =>
@@ -37,12 +40,15 @@ export interface Position {
   code?: string
   /** 1 is the highest. */
   level?: number | null
-  /** Name in older records. */
+  /** The name in older records. */
   tenChucVu?: string
+  ten?: string
   description?: string
   createdAt?: StoredDate
   updatedAt?: StoredDate
 }
+
+export const nameOfPosition = (one: Position | null | undefined) => one?.name || one?.tenChucVu || one?.ten || ''
 
 /** People of a department who work together. */
 export interface Team {

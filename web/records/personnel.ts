@@ -26,16 +26,20 @@ export interface AppRights {
   hasPositionRoles?: boolean
 }
 
-/** Older records lack fields: the name stands in `hoTen` or `name`, the employee number in `employeeCode` or `code`. */
+/** Older records lack fields: `nameOfPerson` and `employeeNumber` know where else the name and the number stand. */
 export interface Personnel {
   hoTen?: string
   name?: string
+  ten?: string
+  displayName?: string
   username?: string
   email?: string
   personalEmail?: string
   phone?: string
   employeeCode?: string
   code?: string
+  maNV?: string
+  maNhanVien?: string
   gender?: 'male' | 'female' | ''
   dateOfBirth?: StoredDate
   hireDate?: StoredDate
@@ -72,6 +76,33 @@ export interface Personnel {
   createdAt?: StoredDate
   updatedAt?: StoredDate
 }
+
+type Called = Pick<Personnel, 'hoTen' | 'name' | 'ten' | 'displayName' | 'username' | 'email'>
+/** What somebody is called on every page, in lists, prints and logs: without a name as he signs in; '' for nobody. */
+export const nameOfPerson = (person: Called | null | undefined) =>
+  person?.hoTen ||
+  person?.name ||
+  person?.ten ||
+  person?.displayName ||
+  person?.username ||
+  person?.email?.split('@')[0] ||
+  ''
+
+type Numbered = Pick<Personnel, 'employeeCode' | 'code' | 'maNV' | 'maNhanVien'>
+/** The employee number, by which workbooks and the garden know him. */
+export const employeeNumber = (person: Numbered | null | undefined) =>
+  person?.employeeCode || person?.code || person?.maNV || person?.maNhanVien || ''
+
+/** The department and position that somebody mainly holds. */
+export const mainAssignment = ({ assignments }: Pick<Personnel, 'assignments'>) =>
+  assignments?.find(({ isPrimary }) => isPrimary) ?? assignments?.[0]
+
+/** Whose default roles somebody has. People whom no page has placed anew lately have only the last. */
+export const positionOf = ({
+  positionId,
+  assignments,
+  position,
+}: Pick<Personnel, 'positionId' | 'assignments' | 'position'>) => positionId || assignments?.[0]?.positionId || position
 
 /** `vpp` keeps the people of his department. Written by the closed list; older records spell it otherwise. */
 export function roleOf({ role, isAdmin }: { role?: string; isAdmin?: boolean }): GlobalRole {

@@ -2,6 +2,7 @@ import { afterEach, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { setCurrentUser } from './current-user'
 import { me } from './me'
+import { nameOfPerson } from '#records/personnel'
 import { modules, publish } from './modules'
 
 afterEach(() => {
@@ -27,4 +28,9 @@ test('an auditor sees what an administrator may, and may nothing of it', async (
   await withBackend(settings, { as: { uid: 'giam', role: 'auditor' } })
   publish({ __RO_ACTIVE__: true }) // the guard of each page does
   expect(asked()).toEqual([false, true, false])
+})
+
+test('somebody has one name on all pages, also where his record holds two, or none', () => {
+  const names = [{ hoTen: 'Lê Lan', name: 'Lan' }, { name: 'Lan', username: 'lan' }, { email: 'lan@example.com' }, null]
+  expect(names.map(nameOfPerson)).toEqual(['Lê Lan', 'Lan', 'lan', ''])
 })

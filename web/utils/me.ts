@@ -1,7 +1,8 @@
 // Who is here, and what he may do: pages ask `me`, in the words that the access rules ask with.
-import { type CurrentUser, userName } from './current-user'
+import { type CurrentUser } from './current-user'
 import { modules } from './modules'
 import { Permissions } from './account/permissions'
+import { nameOfPerson } from '#records/personnel'
 import { ALL, type Right } from './account/rights'
 
 export const me = {
@@ -10,7 +11,7 @@ export const me = {
     return modules.currentUser?.id ?? ''
   },
   get name(): string {
-    return userName()
+    return nameOfPerson(modules.currentUser)
   },
   /** His personnel record. An auditor's reads as an administrator's: what somebody may do, ask `may` and `sees`. */
   get record(): CurrentUser | null | undefined {

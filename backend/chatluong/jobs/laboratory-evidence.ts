@@ -22,9 +22,8 @@ import {
   RISK_ROUNDS,
   SUPPLIERS,
 } from '#records/laboratory-registers'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { type Personnel, PERSONNEL, nameOfPerson } from '#records/personnel'
 import { ISO_NCRS } from '#records/shared-register'
-import { userName } from '#utils/current-user'
 import { addDays, today } from '#utils/dates'
 import { onWrite, type Written } from '#backend/jobs/index'
 
@@ -65,7 +64,7 @@ function keep({ backend, id, before, after, by: writer }: Written, name: string,
     docId: id,
     timestamp: new Date().toISOString(),
     userId: person ? by : null,
-    userName: (person && userName(person)) || by,
+    userName: (person && nameOfPerson(person)) || by,
     reason: '',
     metadata: { before: lost },
   } satisfies LabAction)

@@ -3,7 +3,7 @@ import { deleteField } from '#backend/documents/plain'
 import type { Backend, Data } from '#backend/services'
 import { LAB_ASSIGNMENTS, LAB_RIGHTS, type LabAssignment, type LabRights } from '#records/laboratory'
 import { LAB_PROFILES, salaryPath } from '#records/laboratory-people'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { type Personnel, PERSONNEL, nameOfPerson } from '#records/personnel'
 import { rightsToStore } from '#chatluong/people/core/permission-index'
 import { today } from '#utils/dates'
 import { correct } from '#backend/jobs/correct'
@@ -44,7 +44,7 @@ onWrite(LAB_PROFILES, ({ backend, id, after }) => after && hideSalary(backend, i
 function followRegister({ documents }: Backend, id: string) {
   const person = documents.get<Personnel>(`${PERSONNEL}/${id}`)
   const profile = documents.get(`${LAB_PROFILES}/${id}`)
-  const said = { hoTen: person?.hoTen || person?.name, employeeCode: person?.employeeCode }
+  const said = { hoTen: nameOfPerson(person), employeeCode: person?.employeeCode }
   const changes = Object.entries(said).filter(([field, text]) => text && profile && profile[field] !== text)
   if (changes.length)
     documents.update(`${LAB_PROFILES}/${id}`, { ...Object.fromEntries(changes), updatedAt: new Date() })

@@ -1,6 +1,6 @@
 // Evaluations of analysts through the year: most are good, one is not.
 import { type Evaluation, EVALUATIONS, PT_ROUNDS, type PtRound } from '#records/laboratory-assurance'
-import { PERSONNEL, type Personnel } from '#records/personnel'
+import { PERSONNEL, type Personnel, nameOfPerson } from '#records/personnel'
 import { INDICATORS } from '#chatluong/assurance/core/assured'
 import { judgeEvaluation } from '#chatluong/assurance/core/evaluation'
 import { changeCell } from '#chatluong/assurance/core/proficiency'
@@ -58,7 +58,7 @@ function proficiencyRounds(analyst: string): SampleRecords {
 export function sample({ documents }: Backend): SampleRecords {
   const people = documents
     .list<Personnel>(PERSONNEL)
-    .filter(({ data }) => ['Võ Thị Nghiệm', 'Mai Xuân Lộc'].includes(data.hoTen ?? data.name ?? ''))
+    .filter(({ data }) => ['Võ Thị Nghiệm', 'Mai Xuân Lộc'].includes(nameOfPerson(data)))
   const analyst = people[1]?.id ?? people[0]?.id ?? ''
   const keys = INDICATORS.map(({ key }) => key).filter((key) => key in middle)
   const all = Object.fromEntries(

@@ -2,7 +2,7 @@
 // complaint. One sheet still lies in the older register.
 import type { CorrectiveAction } from '#records/corrective-actions'
 import { AUDIT_ROUNDS, type AuditRound, EVALUATIONS, type Finding } from '#records/laboratory-assurance'
-import { PERSONNEL, type Personnel } from '#records/personnel'
+import { PERSONNEL, type Personnel, nameOfPerson } from '#records/personnel'
 import { ISO_NCRS, OLDER_CORRECTIONS } from '#records/shared-register'
 import { sharedCorrection, storedCorrection } from '#chatluong/assurance/core/corrections-rules'
 import type { Backend } from '#backend/services'
@@ -25,7 +25,7 @@ const finding = (id: string, ma: string, mucDo: string, dieuKhoan: string, moTa:
 
 export function sample({ documents }: Backend): SampleRecords {
   const idOf = (name: string) =>
-    documents.list<Personnel>(PERSONNEL).find(({ data }) => (data.hoTen ?? data.name) === name)?.id ?? ''
+    documents.list<Personnel>(PERSONNEL).find(({ data }) => nameOfPerson(data) === name)?.id ?? ''
   const day = (ago: number) => addDays(today(), -ago)
   const records: SampleRecords = {}
 

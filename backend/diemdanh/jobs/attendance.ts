@@ -8,7 +8,7 @@ import { calledAt, departmentOf } from '#backend/rules/workplace'
 import type { Backend } from '#backend/services'
 import { managesAttendance } from '#diemdanh/core/roles'
 import { type Checkin, CHECKINS, PATROLS, STRANGER_ALERTS } from '#records/checkins'
-import { type Department, DEPARTMENTS } from '#records/departments'
+import { type Department, DEPARTMENTS, nameOfDepartment } from '#records/departments'
 import type { Patrol, StrangerAlert } from '#records/patrols'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { ALL, hasRight } from '#utils/account/rights'
@@ -34,8 +34,8 @@ onWrite(PATROLS, ({ backend, id, before, after }) => {
 /** A telephone in the field may not know for days that its owner has moved: those who lead him today hear of it. */
 function placeOfReporter({ documents }: Backend, reportedBy = '-') {
   const department = documents.get<Personnel>(`${PERSONNEL}/${reportedBy}`)?.department || ''
-  const { name, tenPhongBan } = (department && documents.get<Department>(`${DEPARTMENTS}/${department}`)) || {}
-  return { reportedByDepartment: department, reportedByDepartmentName: name || tenPhongBan || '' }
+  const unit = department ? documents.get<Department>(`${DEPARTMENTS}/${department}`) : null
+  return { reportedByDepartment: department, reportedByDepartmentName: nameOfDepartment(unit) }
 }
 
 onWrite(STRANGER_ALERTS, async ({ backend, id, before, after, judged }) => {

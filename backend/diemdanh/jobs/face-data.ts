@@ -11,9 +11,8 @@ import { CONSENTS, type Consents, DELETION_REQUESTS, type DeletionRequest } from
 import { type FaceEnrolment, FACES } from '#records/faces'
 import { COL } from '#records/garden'
 import { USER_NOTIFICATIONS, type UserNotification } from '#records/notices'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { type Personnel, PERSONNEL, nameOfPerson, employeeNumber } from '#records/personnel'
 import { hasLeft } from '#records/workers'
-import { userName } from '#utils/current-user'
 import { instantOf, today } from '#utils/dates'
 import { isDocumentId } from '#utils/text'
 import { daily, onWrite } from '#backend/jobs/index'
@@ -33,8 +32,8 @@ function takeBack({ documents }: Backend, id: string, by = '') {
 }
 
 /** Under the account, and under the number among the workers. */
-function takeBackAll(backend: Backend, uid: string, { employeeCode, code }: Personnel) {
-  for (const id of [uid, workerFaceId(employeeCode || code || '')]) takeBack(backend, id, uid)
+function takeBackAll(backend: Backend, uid: string, person: Personnel) {
+  for (const id of [uid, workerFaceId(employeeNumber(person))]) takeBack(backend, id, uid)
 }
 
 onWrite(CONSENTS, ({ backend, id, before, after }) => {
@@ -134,7 +133,7 @@ daily('face data', '00:10', async (backend) => {
 
 /** What is left to do for who asked. */
 export const requestText = ({ documents }: Backend, { uid, ten }: DeletionRequest) =>
-  `${userName(documents.get<Personnel>(`${PERSONNEL}/${uid}`)) || ten} đã rút lại đồng ý dùng khuôn mặt và yêu cầu xóa dữ liệu. Ảnh đăng ký và đặc trưng khuôn mặt đã xóa; ảnh điểm danh tự xóa sau 12 tháng.`
+  `${nameOfPerson(documents.get<Personnel>(`${PERSONNEL}/${uid}`)) || ten} đã rút lại đồng ý dùng khuôn mặt và yêu cầu xóa dữ liệu. Ảnh đăng ký và đặc trưng khuôn mặt đã xóa; ảnh điểm danh tự xóa sau 12 tháng.`
 
 const MONTHS = 12
 daily('photos of check-ins', '00:25', async ({ documents, files }) => {

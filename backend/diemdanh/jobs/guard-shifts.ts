@@ -19,7 +19,7 @@ import {
   type ShiftReport,
   type ShiftRow,
 } from '#records/guards'
-import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import { isEmployed, type Personnel, PERSONNEL, nameOfPerson, mainAssignment } from '#records/personnel'
 import { addDays, instantOf, showDay, today } from '#utils/dates'
 import { compareText } from '#utils/text'
 import { daily } from '#backend/jobs/index'
@@ -38,19 +38,16 @@ const namesIn = ({ documents }: Backend, catalog: string) =>
 /** The name of a person's unit: older records have only its id. */
 function unitsOf(backend: Backend) {
   const departments = namesIn(backend, DEPARTMENTS)
-  return ({ assignments, department = '' }: Personnel) =>
-    (assignments?.find(({ isPrimary }) => isPrimary) ?? assignments?.[0])?.departmentName ||
-    departments.get(department) ||
-    ''
+  return (person: Personnel) => mainAssignment(person)?.departmentName || departments.get(person.department ?? '') || ''
 }
 
 function guardsOf(backend: Backend): Guard[] {
   const [positions, unitOf] = [namesIn(backend, POSITIONS), unitsOf(backend)]
   return backend.documents.list<Personnel>(PERSONNEL).flatMap(({ id, data }) => {
-    const { assignments, position = '', hoTen, name, username } = data
+    const { assignments, position = '' } = data
     const held = [positions.get(position), ...(assignments ?? []).map(({ positionName }) => positionName)]
     if (!held.some((positionName) => guards({ positionName }))) return []
-    return [{ id, name: hoTen || name || username || id, dept: unitOf(data), isEmployed: isEmployed(data) }]
+    return [{ id, name: nameOfPerson(data) || id, dept: unitOf(data), isEmployed: isEmployed(data) }]
   })
 }
 

@@ -13,9 +13,8 @@ import { isFaceOf } from '#diemdanh/enrolment/core/roster'
 import { isSure } from '#diemdanh/faces/core/match'
 import { type FaceEnrolment, FACES, holdsFace } from '#records/faces'
 import { CONSENTS, type Consents } from '#records/consents'
-import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import { isEmployed, type Personnel, PERSONNEL, nameOfPerson } from '#records/personnel'
 import type { StrangerAlert } from '#records/patrols'
-import { userName } from '#utils/current-user'
 import { addDays, dayOf, today } from '#utils/dates'
 import { unaccented } from '#utils/text'
 import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
@@ -244,7 +243,7 @@ function isAgreed(ask: Ask) {
 function hasPassedOn({ id, get }: Pick<Ask, 'id' | 'get'>, former: Personnel | null) {
   const { ten_nhanvien: name } = workerAt(get, id) ?? {}
   const hasLeft = former?.status === 'resigned' || former?.status === 'deleted'
-  return hasLeft && !!name && unaccented(name) !== unaccented(userName(former))
+  return hasLeft && !!name && unaccented(name) !== unaccented(nameOfPerson(former))
 }
 
 /**

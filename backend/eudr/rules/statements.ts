@@ -4,6 +4,7 @@ import { isFiled } from '#eudr/settled'
 import { CONTAINERS } from '#records/containers'
 import { EUDR_DOCUMENTS } from '#records/eudr-documents'
 import { FINISHED_LOTS } from '#records/finished-lots'
+import { nameOfPerson } from '#records/personnel'
 import { filedPlots, type Statement, STATEMENT_FIELDS, STATEMENTS } from '#records/statements'
 import { TOLL_PARTNERS } from '#records/toll'
 import { newEntries } from '#backend/rules/added'
@@ -44,8 +45,7 @@ function isOwnSignature(ask: Ask<Statement>) {
   if (!signs(ask)) return true
   insist(mayApprove(ask), 'Chỉ quản trị viên hoặc người được giao quyền duyệt DDS mới ký, duyệt được.')
   const { signedBy, signedPdfUrl } = ask.next!
-  const { name, hoTen, username } = staff(ask) ?? {}
-  const isHis = !changed(ask).includes('signedBy') || [name, hoTen, username, 'unknown'].includes(signedBy)
+  const isHis = !changed(ask).includes('signedBy') || signedBy === 'unknown' || signedBy === nameOfPerson(staff(ask))
   const isCopy = !signedPdfUrl || !changed(ask).includes('signedPdfUrl')
   return isHis && (isCopy || hasSigned(ask, { collection: STATEMENTS, step: 'approve', copy: String(signedPdfUrl) }))
 }

@@ -4,9 +4,8 @@ import { newId } from '#backend/documents/admin'
 import { changed } from '#backend/rules/people'
 import { INTERNAL_DOCUMENTS } from '#records/internal-documents'
 import { LEGAL_DOCUMENTS } from '#records/legal-documents'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { type Personnel, PERSONNEL, nameOfPerson } from '#records/personnel'
 import { EARLIER_VALUES, type EarlierValues } from '#records/register-changes'
-import { userName } from '#utils/current-user'
 import { isDocumentId } from '#utils/text'
 import { onWrite } from '#backend/jobs/index'
 
@@ -24,7 +23,7 @@ for (const register of [LEGAL_DOCUMENTS, INTERNAL_DOCUMENTS])
     documents.set(`${register}/${id}/${EARLIER_VALUES}/${newId()}`, {
       at: new Date(),
       by,
-      byName: (person && userName(person)) || by,
+      byName: (person && nameOfPerson(person)) || by,
       was: Object.fromEntries(names.flatMap((name) => (name === 'fullText' ? [] : [[name, before[name] ?? null]]))),
       ...(fullText !== undefined && { fullText, letters: fullText.length }),
     } satisfies EarlierValues)

@@ -1,7 +1,6 @@
 // The waste-water stations: readings and new alerts are the server's; who opens the page deals with alerts, administrators
 // set what all are judged by.
 import { isDeepStrictEqual } from 'node:util'
-import { shownName } from '#moitruong/core/shown-name'
 import {
   AUDIT_KEPT,
   type AuditEntry,
@@ -12,13 +11,14 @@ import {
   STATION_STATES,
 } from '#records/environment'
 import type { Ask, Rules } from '#backend/rules/index'
+import { nameOfPerson } from '#records/personnel'
 import { type Asker, changed, isAdmin, isJustNow, staff } from '#backend/rules/people'
 
 export const usesEnvironment = ({ may }: Asker) => may('open.moitruong')
 
 function isOwnName(ask: Ask, name: unknown) {
   const person = staff(ask)!
-  return [shownName(person), person.email, ask.caller?.email].includes(name as string)
+  return [nameOfPerson(person), person.email, ask.caller?.email].includes(name as string)
 }
 
 /** Once, in one's own name; what the check found stays as it was. */

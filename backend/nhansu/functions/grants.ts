@@ -1,7 +1,7 @@
 // Roles that people were given: what was granted, and the copy in the person's record that all pages read, in one commit.
 import type { Admin } from '#backend/documents/admin'
 import { clockInDoubt } from '#backend/jobs/index'
-import { type AppRights, type Personnel, PERSONNEL } from '#records/personnel'
+import { type AppRights, type Personnel, PERSONNEL, nameOfPerson } from '#records/personnel'
 import { type AppGrant, PERMISSION_LOG, type RightsChange, USER_ROLES, type UserRoles } from '#records/rights'
 import { today } from '#utils/dates'
 
@@ -134,7 +134,7 @@ export function endExpired(documents: Admin, userId?: string) {
       action: 'REVOKE_ROLE',
       actor: { userId: '', name: `Hết hạn ${expiryDate}` },
       appId,
-      target: { userId: id, userName: person?.hoTen || person?.name || id },
+      target: { userId: id, userName: nameOfPerson(person) || id },
       changes: { before: roles, after: lasting?.roles ?? [] },
     }))
     revokeRoles(

@@ -5,7 +5,7 @@ import { NOWHERE } from '#backend/rules/rights-of'
 import { departmentOf } from '#backend/rules/workplace'
 import type { Backend } from '#backend/services'
 import { type Checkin, CHECKINS } from '#records/checkins'
-import { DEPARTMENTS } from '#records/departments'
+import { DEPARTMENTS, nameOfDepartment } from '#records/departments'
 import { IT_DEVICES, type ItDevice } from '#records/it-assets'
 import { correct } from '#backend/jobs/correct'
 import { daily, onWrite } from '#backend/jobs/index'
@@ -28,9 +28,7 @@ async function waiting({ documents }: Backend) {
 onWrite(DEPARTMENTS, async ({ backend, id, before, after }) => {
   if (!before || after) return
   const { documents } = backend
-  const { name, tenDonVi, tenPhongBan } = before
-  const called = name || tenDonVi || tenPhongBan
-  correct(documents, IT_DEVICES, { departmentId: id }, (device) => withoutPlace(device, called))
+  correct(documents, IT_DEVICES, { departmentId: id }, (device) => withoutPlace(device, nameOfDepartment(before)))
   for (const { path, data } of await waiting(backend))
     if (data.departmentId === id) documents.update(path, placed(backend, data))
 })

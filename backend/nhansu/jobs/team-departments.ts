@@ -2,14 +2,12 @@
 // one: its people would get the faces, check-ins and rights of strangers. People bear the name of their department.
 import type { Backend } from '#backend/services'
 import { isSameUnit, unitsNamed } from '#diemdanh/enrolment/core/roster'
-import { type Department, DEPARTMENTS } from '#records/departments'
+import { DEPARTMENTS, nameOfDepartment } from '#records/departments'
 import { COL } from '#records/garden'
 import { PERSONNEL } from '#records/personnel'
 import type { Unit } from '#records/units'
 import { correct } from '#backend/jobs/correct'
 import { onChange, onWrite } from '#backend/jobs/index'
-
-const nameOf = ({ name, tenPhongBan, tenDonVi }: Department) => name || tenPhongBan || tenDonVi
 
 function keepDepartments({ documents }: Backend, id: string, before: Unit | null, after: Unit) {
   const others = documents.list(COL.doi).flatMap((one) => (one.id === id ? [] : { ...one.data, id: one.id }))
@@ -19,11 +17,11 @@ function keepDepartments({ documents }: Backend, id: string, before: Unit | null
   ]
   const departments = documents.list(DEPARTMENTS)
   for (const { path, data } of departments) {
-    const [owner] = unitsNamed(was, nameOf(data))
+    const [owner] = unitsNamed(was, nameOfDepartment(data))
     const name = owner?.ten_doi
-    if (!name || owner.id === id || unitsNamed(is, nameOf(data)).some((one) => one.id === owner.id)) continue
+    if (!name || owner.id === id || unitsNamed(is, nameOfDepartment(data)).some((one) => one.id === owner.id)) continue
     // Somebody has already made one for each of the two.
-    if (!departments.some((one) => isSameUnit(nameOf(one.data), name))) documents.update(path, { name })
+    if (!departments.some((one) => isSameUnit(nameOfDepartment(one.data), name))) documents.update(path, { name })
   }
 }
 
@@ -34,7 +32,7 @@ onWrite(COL.doi, ({ backend, id, before, after }) => {
 /** The other way round: the personnel office gives a department a new name, which its team goes by from now on. */
 function keepUnits({ documents }: Backend, old: string, name: string) {
   const departments = documents.list(DEPARTMENTS)
-  const bearing = (one: string) => departments.filter(({ data }) => isSameUnit(nameOf(data), one)).length
+  const bearing = (one: string) => departments.filter(({ data }) => isSameUnit(nameOfDepartment(data), one)).length
   if (bearing(old)) return // of two that had one name the other goes on with the team
   const units = documents.list(COL.doi).map(({ path, data }) => ({ ...data, path }))
   // Nor may people of another department that is called so come by the team's faces and check-ins.
@@ -46,9 +44,9 @@ function keepUnits({ documents }: Backend, old: string, name: string) {
   }
 }
 
-onChange(DEPARTMENTS, nameOf, ({ backend, id, before, after }) => {
+onChange(DEPARTMENTS, nameOfDepartment, ({ backend, id, before, after }) => {
   const { documents } = backend
-  const [old, name] = [nameOf(before), nameOf(after)]
+  const [old, name] = [nameOfDepartment(before), nameOfDepartment(after)]
   if (!name) return
   if (old) keepUnits(backend, old, name)
   correct(documents, PERSONNEL, {}, ({ assignments: held }) => {

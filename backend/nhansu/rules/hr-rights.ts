@@ -8,12 +8,14 @@ import {
   type Personnel,
   PERSONNEL,
   roleOf,
+  positionOf,
+  employeeNumber,
 } from '#records/personnel'
 import type { PositionRole } from '#records/rights'
 import { upperCode, workerFaceId } from '#diemdanh/enrolment/core/roster'
 import { APP, isInReach, type LevelOf, reachOf, scopeOf } from '#nhansu/core/rights'
 import type { Ask } from '#backend/rules/index'
-import { type Asker, changed, isAdmin, isOwn, positionOf, staff } from '#backend/rules/people'
+import { type Asker, changed, isAdmin, isOwn, staff } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
 import { departmentOf, workerAt } from '#backend/rules/workplace'
 
@@ -59,7 +61,7 @@ export const levelsOf =
 
 /** By his number somebody is that worker: his team's faces come to his telephone, and with him the worker's own would go. */
 function numbersWithin(ask: Ask, before: Personnel | null | undefined, next: Personnel) {
-  const [was, is] = [before, next].map((one) => upperCode(one?.employeeCode || one?.code || '')) as [string, string]
+  const [was, is] = [before, next].map((one) => upperCode(employeeNumber(one))) as [string, string]
   const worker = is && is !== was ? workerAt(ask.get, workerFaceId(is)) : null
   return insist(
     !worker?.idphongban || reaches(ask, { department: departmentOf(ask, workerFaceId(is)) }),

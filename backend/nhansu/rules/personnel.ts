@@ -7,6 +7,7 @@ import {
   type Team,
   TEAMS,
   TEAMS_FIELDS,
+  nameOfDepartment,
 } from '#records/departments'
 import { factories } from '#records/factories'
 import {
@@ -21,6 +22,8 @@ import {
   type PersonnelPrivate,
   PRIVATE_LIFE,
   roleOf,
+  nameOfPerson,
+  employeeNumber,
 } from '#records/personnel'
 import { PERMISSION_LOG, PERMISSION_REQUESTS, type RightsChange, USER_ROLES } from '#records/rights'
 import { twins } from '#backend/rules/codes'
@@ -32,7 +35,6 @@ import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { fullNames } from '#backend/rules/names'
 import { changed, colleagues, isAdmin, isOwn, seesAll } from '#backend/rules/people'
 import { holdsAll, insist } from '#backend/rules/refusal'
-import { userName } from '#utils/current-user'
 import { codeKey, isDocumentId, spellings } from '#utils/text'
 import { keepsUnitPeople } from './unit-people'
 import { accountAt } from '#backend/rules/workplace'
@@ -45,17 +47,16 @@ const others = (ask: Ask, field: 'employeeCode' | 'code' | 'username' | 'email',
   ) as Known[]
 
 /** Older records have it in `code`. */
-const numberOf = ({ employeeCode, code }: Personnel) => employeeCode || code
 
 /** The attendance finds people by it, in capitals. */
 function hasOwnNumber(ask: Ask<Personnel>) {
   const { doc: before, next } = ask
-  const code = next && isEmployed(next) && numberOf(next)
-  if (!code || (before && isEmployed(before) && numberOf(before) === code)) return true
+  const code = next && isEmployed(next) && employeeNumber(next)
+  if (!code || (before && isEmployed(before) && employeeNumber(before) === code)) return true
   const taken = (['employeeCode', 'code'] as const)
     .flatMap((field) => others(ask, field, spellings(code)))
-    .find((one) => isEmployed(one) && codeKey(numberOf(one)) === codeKey(code))
-  return insist(!taken, `Mã NV ${code} đã là của ${(taken && userName(taken)) || 'người khác'}.`)
+    .find((one) => isEmployed(one) && codeKey(employeeNumber(one)) === codeKey(code))
+  return insist(!taken, `Mã NV ${code} đã là của ${(taken && nameOfPerson(taken)) || 'người khác'}.`)
 }
 
 /** Lists and colleagues name people by these, too. */
@@ -162,7 +163,7 @@ function isNotHeld(ask: Ask, field: 'departmentId' | 'positionId') {
   const held = ask.next ? [] : (ask.find(EMPLOYEE_POSITIONS, field, '==', ask.id) as EmployeePosition[])
   const people = held.flatMap(({ userId, personnelId }) => {
     const person = accountAt(ask.get, userId || personnelId)
-    return person && isEmployed(person) ? userName(person) : []
+    return person && isEmployed(person) ? nameOfPerson(person) : []
   })
   return insist(
     !people.length,
@@ -183,7 +184,7 @@ function hasOwnCode(ask: Ask) {
   const twin = (twins(ask, DEPARTMENTS, 'code', true) as (Department & { id?: unknown })[]).find(
     (one) => one.id !== ask.id && place(one) === place(ask.next!),
   )
-  return insist(!twin, `Mã ${twin?.code} đã là của ${twin?.name || twin?.tenDonVi || 'phòng ban khác'}.`)
+  return insist(!twin, `Mã ${twin?.code} đã là của ${nameOfDepartment(twin) || 'phòng ban khác'}.`)
 }
 
 const catalog = { read: colleagues, write: isAdmin }

@@ -1,7 +1,7 @@
 // Every movement of a fuel wallet: balance, the month's totals and the ledger's entry in one commit. Nothing here waits:
 // what a caller reads before `post` still holds when it writes.
 import type { Admin, Operation } from '#backend/documents/admin'
-import { DEPARTMENTS, type Department } from '#records/departments'
+import { DEPARTMENTS, type Department, nameOfDepartment } from '#records/departments'
 import {
   type EntryKind,
   FUEL_CATALOGS,
@@ -16,7 +16,7 @@ import {
   BALANCE_TOLERANCE,
   type WalletSettings,
 } from '#records/fuel'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { type Personnel, PERSONNEL, nameOfPerson, employeeNumber } from '#records/personnel'
 import { newestFirst } from '#nhienlieu/core/wallets'
 import { instantOf, monthOf } from '#utils/dates'
 import { round } from '#utils/numbers'
@@ -51,9 +51,9 @@ export function holderOf(documents: Admin, uid: string) {
   return (
     person && {
       person,
-      hoTen: person.hoTen || person.name || person.username || uid,
-      maNV: person.employeeCode || person.code || '',
-      phongTen: unit?.name || unit?.tenDonVi || assignments?.[0]?.departmentName || '',
+      hoTen: nameOfPerson(person) || uid,
+      maNV: employeeNumber(person),
+      phongTen: nameOfDepartment(unit) || assignments?.[0]?.departmentName || '',
     }
   )
 }

@@ -2,13 +2,12 @@
 import type { Admin } from '#backend/documents/admin'
 import { carbonRights } from '#backend/nortanegreen/rules/carbon'
 import { isAdmin, staff } from '#backend/rules/people'
-import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import { isEmployed, type Personnel, PERSONNEL, nameOfPerson, mainAssignment } from '#records/personnel'
 import { PERMISSION_LOG, type RightsChange, USER_ROLES, type UserRoles } from '#records/rights'
 import { SHORTEST_PASSWORD } from '#nhansu/constants'
 import type { CarbonAccount } from '#nortanegreen/api/contract'
 import { type CarbonRole, carbonRole, isClosed, RIGHTS_OF } from '#nortanegreen/rights'
 import { timeText } from '#nortanegreen/store/entries'
-import { userName } from '#utils/current-user'
 import { instantOf } from '#utils/dates'
 import { withRight } from './carbon'
 import { grantRoles, revokeRoles } from '#backend/nhansu/functions/grants'
@@ -18,11 +17,11 @@ const APP = 'nortanegreen'
 
 function account(id: string, person: Personnel, vai_tro: CarbonRole): CarbonAccount {
   const lastLogin = instantOf(person.lastLogin)
-  const main = person.assignments?.find(({ isPrimary }) => isPrimary) ?? person.assignments?.[0]
+  const main = mainAssignment(person)
   return {
     id,
     ten_dang_nhap: person.username ?? '',
-    ten_hien_thi: userName(person),
+    ten_hien_thi: nameOfPerson(person),
     chuc_danh: main?.positionName ?? '',
     email: person.personalEmail ?? person.email ?? '',
     vai_tro,
@@ -87,7 +86,7 @@ function setClosed(documents: Admin, uid: string, closed: boolean) {
 }
 
 function note(call: Call, uid: string, before: string[], after: string[]) {
-  const name = (id: string) => userName(call.backend.documents.get<Personnel>(`${PERSONNEL}/${id}`))
+  const name = (id: string) => nameOfPerson(call.backend.documents.get<Personnel>(`${PERSONNEL}/${id}`))
   call.backend.documents.add(PERMISSION_LOG, {
     timestamp: new Date(),
     action: after.length ? 'GRANT_ROLE' : 'REVOKE_ROLE',

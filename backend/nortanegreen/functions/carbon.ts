@@ -22,7 +22,7 @@ import { LOP, QUY_TAC_PHAN_BO } from '#nortanegreen/engine/constants'
 import { type CarbonRight, isLocked, LOCKED, REFUSALS } from '#nortanegreen/rights'
 import { logEntry, maId, maMoi, siteKey, timeText } from '#nortanegreen/store/entries'
 import { keptEdits } from '#nortanegreen/store/kept-edits'
-import { userName } from '#utils/current-user'
+import { nameOfPerson } from '#records/personnel'
 import { faultOf } from '#utils/documents/declared'
 import { showNumber } from '#utils/numbers'
 import { normCode } from '#utils/text'
@@ -42,7 +42,7 @@ export function periodOf({ documents }: Backend, id: unknown, toChange = true) {
 
 type Change = Omit<Parameters<typeof logEntry>[0], 'nguoi'>
 const logging = (call: Call, period: number) => {
-  const nguoi = userName(staff(askerOf(call)))
+  const nguoi = nameOfPerson(staff(askerOf(call)))
   return (change: Change): Operation => {
     const [id, entry] = logEntry({ ...change, nguoi })
     return { set: `${carbonPath(period, 'nhat_ky')}/${id}`, data: entry satisfies CarbonLogEntry }

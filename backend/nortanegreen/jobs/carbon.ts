@@ -14,8 +14,7 @@ import {
 import { factorsOf } from '#nortanegreen/engine-input'
 import { isLocked } from '#nortanegreen/rights'
 import { logEntry, same, storedJson } from '#nortanegreen/store/entries'
-import { type Personnel, PERSONNEL } from '#records/personnel'
-import { userName } from '#utils/current-user'
+import { nameOfPerson, type Personnel, PERSONNEL } from '#records/personnel'
 import { daily, every, gathered, onWrite, type Written } from '#backend/jobs/index'
 
 const STAMPS = ['id', 'tao_luc', 'sua_luc']
@@ -40,7 +39,7 @@ function tellChange(documents: Admin, { bang, id, above, before, after, by }: To
     // Which period was open on the page when a factor changed, only its line says.
     const own = above.period ?? (bang === 'du_an' ? id : undefined)
     const periods = own ? [own] : documents.list(CARBON_PERIODS).map((period) => period.id)
-    const nguoi = by ? userName(documents.get<Personnel>(`${PERSONNEL}/${by}`)) : null
+    const nguoi = by ? nameOfPerson(documents.get<Personnel>(`${PERSONNEL}/${by}`)) : null
     const [key, made] = logEntry({ bang, id, hanh_dong, truoc, sau, nguoi })
     documents.commit(periods.map((period) => ({ set: `${CARBON_PERIODS}/${period}/${LOG}/${key}`, data: made })))
   }

@@ -13,7 +13,7 @@ import {
   PERIOD_FIGURES,
 } from '#records/carbon'
 import { type CarbonRight, isClosed, isLocked, LOCKED, PERIOD_STATES, RIGHTS_OF } from '#nortanegreen/rights'
-import { userName } from '#utils/current-user'
+import { nameOfPerson } from '#records/personnel'
 import { today } from '#utils/dates'
 import { ALL, type May } from '#utils/account/rights'
 import { codeKey } from '#utils/text'
@@ -43,7 +43,7 @@ const isOpen = (ask: Pick<Asker, 'get'>, id: string) => {
   return !!period && !isLocked(period)
 }
 /** Entries tell who did it: nobody signs for somebody else. */
-const signs = (ask: Ask, name: unknown) => name === userName(staff(ask))
+const signs = (ask: Ask, name: unknown) => name === nameOfPerson(staff(ask))
 
 const DAY = 86_400_000
 /** "2025-12-31 23:59:59" by a device's clock. Lists begin with the latest. */
@@ -65,7 +65,7 @@ const product = (ask: Ask) =>
 /** A record points at a file of its own period, and names who attached it. */
 const attachment = (ask: Ask) => {
   const [doc, next] = [ask.doc, ask.next] as (EvidenceFile | null)[]
-  const isOwn = next?.nguoi_dinh_kem === (doc ? doc.nguoi_dinh_kem : userName(staff(ask)))
+  const isOwn = next?.nguoi_dinh_kem === (doc ? doc.nguoi_dinh_kem : nameOfPerson(staff(ask)))
   return edits(ask) && (!next || (isOwn && next.duong_dan === `cfp/${ask.above.period}/${next.ma_bam}`))
 }
 

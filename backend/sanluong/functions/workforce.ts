@@ -15,7 +15,7 @@ import { CHECKINS, PATROLS } from '#records/checkins'
 import { FACES } from '#records/faces'
 import { COL } from '#records/garden'
 import { LOST_NUMBERS, type LostNumbers } from '#records/lost-numbers'
-import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import { isEmployed, type Personnel, PERSONNEL, nameOfPerson } from '#records/personnel'
 import { COL_HR, PII_DOC, PII_SUB } from '#records/personnel-files'
 import { TAPPING_PLANS } from '#records/tapping-plans'
 import type { Weighing } from '#records/weighings'
@@ -31,7 +31,6 @@ import {
   kindAndNumber,
 } from '#sanluong/workforce/core/worker-codes'
 import type { WorkerRecordCounts } from '#sanluong/workforce/worker-history'
-import { userName } from '#utils/current-user'
 import { faultOf } from '#utils/documents/declared'
 import { dayOf, today } from '#utils/dates'
 import { documentId, isDocumentId, plainCode } from '#utils/text'
@@ -165,7 +164,7 @@ const keepersOfWorkersOnly = only((ask) => mayWrite(ask) && (ask.may('garden.edi
 const keepersOfCatalogsOnly = only((ask) => ask.may('garden.edit'), refusal)
 
 const logged = ({ caller, backend }: Call, action: string, detail: object): Operation => {
-  const byName = userName(backend.documents.get<Personnel>(`${PERSONNEL}/${caller.uid}`))
+  const byName = nameOfPerson(backend.documents.get<Personnel>(`${PERSONNEL}/${caller.uid}`))
   const entry = { action, detail, by: caller.uid, byName, at: new Date() }
   return { set: `${AUDIT_LOG}/${newId()}`, data: entry }
 }

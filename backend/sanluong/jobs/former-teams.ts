@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Backend } from '#backend/services'
 import { readerOf } from '#backend/rules/kept-rights'
 import { unitsOf } from '#backend/rules/rights-of'
-import { type Department, DEPARTMENTS } from '#records/departments'
+import { type Department, DEPARTMENTS, nameOfDepartment } from '#records/departments'
 import { COL, type ManagerMap } from '#records/garden'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { FORMER_TEAMS, type FormerTeams } from '#records/units'
@@ -47,7 +47,7 @@ onWrite(COL.config, ({ backend, id, before, after }) => {
 function teamsOf({ documents, store }: Backend, person: Personnel) {
   const { department = '' } = person
   const unit = isDocumentId(department) ? documents.get<Department>(`${DEPARTMENTS}/${department}`) : null
-  const units = unitsOf(readerOf(store), unit?.name || unit?.tenPhongBan)
+  const units = unitsOf(readerOf(store), nameOfDepartment(unit))
   return [...ownTeams(person), ...units.map((one) => one.idphongban || one.id)]
 }
 /** What he left is remembered, not looked up: his department may have got another name with his move, or before it. */

@@ -1,5 +1,5 @@
 // Who may judge a team's work: no team accepts its own.
-import { type Department, DEPARTMENTS } from '#records/departments'
+import { type Department, DEPARTMENTS, nameOfDepartment } from '#records/departments'
 import { FORMER_TEAMS, type FormerTeams } from '#records/units'
 import { hasLeft } from '#records/workers'
 import { addDays, today } from '#utils/dates'
@@ -17,7 +17,7 @@ interface Place {
 /** The production teams, or departments of that name, that the caller belongs to. */
 function ownUnits(ask: Ask) {
   const department = ask.get(`${DEPARTMENTS}/${staff(ask)?.department || '-'}`) as Department | null
-  return unitsOf(ask, department?.name || department?.tenPhongBan)
+  return unitsOf(ask, nameOfDepartment(department))
 }
 
 /** Leaders, tappers and guards find the supervisors' page in their menu, to sign there: some are chosen to judge other teams. */

@@ -7,7 +7,7 @@ import { BLENDING, type BlendingTank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { type Personnel, PERSONNEL, nameOfPerson } from '#records/personnel'
 import type { TimelineEntry } from '#records/production-stages'
 import { QUALITY_TESTS } from '#records/quality-tests'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
@@ -17,7 +17,6 @@ import { afterTreatment } from '#sanxuat/batches/core/shared-latex'
 import { baleWeightOfLot, lotBales } from '#sanxuat/lots/core/finished-lots'
 import { batchSpans } from '#sanxuat/material-balance/core/tank-balance'
 import { batchDay, batchesBeside, troughsInUse, troughsOf } from '#sanxuat/rolling/core/troughs'
-import { userName } from '#utils/current-user'
 import { isDay } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { correct } from '#backend/jobs/correct'
@@ -82,7 +81,7 @@ onChange(BLENDING, ['totalWeight'], ({ backend: { documents }, id, before: was, 
   const entry: TimelineEntry = {
     action: 'tank_corrected',
     userId: by,
-    userName: userName(by ? documents.get<Personnel>(`${PERSONNEL}/${by}`) : null),
+    userName: nameOfPerson(by ? documents.get<Personnel>(`${PERSONNEL}/${by}`) : null),
     timestamp: new Date().toISOString(),
     details: { fromStatus, toStatus },
   }

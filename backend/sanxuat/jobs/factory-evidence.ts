@@ -11,11 +11,10 @@ import { FINISHED_LOTS } from '#records/finished-lots'
 import { EXPORT_SLIPS, FAC, WORKBOOK_SETTINGS } from '#records/latex-workbook'
 import { MATERIAL_RECEIPTS } from '#records/material-receipts'
 import { MATERIALS_SETTLEMENT } from '#records/materials-settlement'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { type Personnel, PERSONNEL, nameOfPerson } from '#records/personnel'
 import { STATEMENTS } from '#records/statements'
 import { AUDIT_LOG } from '#records/traceability'
 import { WAREHOUSE_VOUCHERS } from '#records/warehouse-vouchers'
-import { userName } from '#utils/current-user'
 import { onWrite } from '#backend/jobs/index'
 import { lostOf } from '#backend/chatluong/jobs/laboratory-evidence'
 
@@ -50,7 +49,7 @@ for (const [name, fields] of Object.entries(telling))
       : Object.entries(before)
     if (!lost.length) return
     const person = by && !by.includes('/') ? documents.get<Personnel>(`${PERSONNEL}/${by}`) : null
-    const who = { userId: by, userName: userName(person), userEmail: person?.email ?? '' }
+    const who = { userId: by, userName: nameOfPerson(person), userEmail: person?.email ?? '' }
     const entry = auditEntry(
       { action: after ? 'update' : 'delete', collection: name, docId: id },
       { ...who, mode: '', byPartner: false, partnerId: '' },

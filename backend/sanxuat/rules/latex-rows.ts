@@ -2,9 +2,8 @@
 import type { Data } from '#backend/services'
 import type { Declaration } from '#records/declaration'
 import { STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
-import { PERSONNEL, type Personnel } from '#records/personnel'
+import { PERSONNEL, type Personnel, nameOfPerson } from '#records/personnel'
 import { rowFault } from '#sanxuat/lytam/row-faults'
-import { userName } from '#utils/current-user'
 import { addDays, today } from '#utils/dates'
 import { mayInFactory, mayOnTabs } from './factory-rights'
 import type { Ask } from '#backend/rules/index'
@@ -45,7 +44,9 @@ export const onlyReadings = (before: Data, after: Data): boolean =>
 /** As the caller signs rows: where the record has no name, the page takes the account's address. */
 export function isOwnName({ caller, get }: Ask, name: unknown): boolean {
   const person = get(`${PERSONNEL}/${caller?.uid}`) as Personnel | null
-  return [userName(person), userName({ email: caller?.email }), person?.username, caller?.uid].includes(name as string)
+  return [nameOfPerson(person), nameOfPerson({ email: caller?.email }), person?.username, caller?.uid].includes(
+    name as string,
+  )
 }
 
 export type Entries = Record<string, Data | undefined> | null | undefined

@@ -1,7 +1,7 @@
 // Who decides on an order in the older approval, which some orders are still in: by his positions, and for his own units.
 import { isDeepStrictEqual } from 'node:util'
-import { type Department, DEPARTMENTS, POSITIONS } from '#records/departments'
-import { type AppRights, EMPLOYEE_POSITIONS, type EmployeePosition } from '#records/personnel'
+import { type Department, DEPARTMENTS, POSITIONS, nameOfDepartment } from '#records/departments'
+import { type AppRights, EMPLOYEE_POSITIONS, type EmployeePosition, positionOf } from '#records/personnel'
 import type { PositionRole } from '#records/rights'
 import type { Stage, StageEntry, SupplyOrder } from '#records/supplies'
 import { executiveScope, isInScope, unitScope } from '#vpp/core/department-scope'
@@ -9,7 +9,7 @@ import { approvesAt, HEAD_LEVEL, headsUnit, rightsBy } from '#vpp/core/rights'
 import { isDocumentId } from '#utils/text'
 import { signs } from '#backend/rules/authors'
 import type { Ask } from '#backend/rules/index'
-import { isAdmin, isJustNow, positionOf, staff } from '#backend/rules/people'
+import { isAdmin, isJustNow, staff } from '#backend/rules/people'
 
 /** Of somebody's record: in some older ones the department's name stands in the place of its id. */
 export const unitAt = ({ get }: Pick<Ask, 'get'>, place?: string) =>
@@ -50,7 +50,7 @@ export function decidesOn(ask: Ask, order: SupplyOrder) {
   const entries = [...heads, department, ...(granted?.departments ?? granted?.scopes?.departments ?? [])]
   const departments = entries.flatMap((id) => {
     const unit = unitAt(ask, id)
-    return unit ? { id: id!, name: unit.name || unit.tenDonVi || '' } : []
+    return unit ? { id: id!, name: nameOfDepartment(unit) } : []
   })
   const scope =
     order.status === 'Chờ LĐĐV'

@@ -2,6 +2,7 @@
 // the warehouse issues, and who gets the goods confirms them. Which way an order goes says the table `steps`.
 import { isDeepStrictEqual } from 'node:util'
 import type { FileRule } from '#backend/files/contract'
+import { nameOfDepartment } from '#records/departments'
 import { canAct, type Personnel, PERSONNEL } from '#records/personnel'
 import {
   type HistoryEntry,
@@ -170,7 +171,7 @@ function isOfOrder(ask: Ask, order: SupplyOrder, receiver: string | undefined) {
   if (!receiver || receiver === order.requesterId) return true
   const place = (ask.get(`${PERSONNEL}/${receiver}`) as Personnel | null)?.department
   const unit = unitAt(ask, place)
-  const names = [unit?.name, unit?.tenDonVi, place].flatMap((name) => name || [])
+  const names = [nameOfDepartment(unit), place].flatMap((name) => name || [])
   return insist(
     names.some((name) => isOfDepartment(order, { ...(unit && { id: place }), name })),
     'Người nhận phải là người đăng ký hoặc thuộc đơn vị của đơn.',
@@ -218,7 +219,7 @@ function takesOrders({ get }: Ask, { sessionId }: SupplyOrder) {
 function isOfOwnDepartment(ask: Ask, { department, departmentId }: SupplyOrder) {
   const place = staff(ask)!.department
   const unit = unitAt(ask, place)
-  const isOwnUnit = [unit?.name, unit?.tenDonVi, place || 'Chưa xác định'].includes(department)
+  const isOwnUnit = [nameOfDepartment(unit), place || 'Chưa xác định'].includes(department)
   return insist(
     isOwnUnit && (departmentId === undefined || departmentId === place),
     'Đơn vị của bạn vừa đổi: gửi lại đơn từ giỏ hàng.',

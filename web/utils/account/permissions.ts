@@ -1,6 +1,6 @@
 // `Permissions`: what the signed-in person may do, answered from memory, and his roles in the applications. Only the loading
 // operations touch the back end.
-import { PERSONNEL, type AppRights, type Personnel, roleOf } from '#records/personnel'
+import { PERSONNEL, type AppRights, type Personnel, roleOf, positionOf } from '#records/personnel'
 import type { PositionRole, RoleDefinition } from '#records/rights'
 import {
   answered,
@@ -70,10 +70,6 @@ let stopPerson: Stop | undefined
 /** An auditor sees what an administrator sees; writes are refused by the read-only guard and the access rules. */
 const seenRole = (user: { role?: string; isAdmin?: boolean }) =>
   ['admin', 'auditor'].includes(roleOf(user)) ? 'admin' : user.role || 'user'
-
-/** People whom no page has placed anew lately have only the last. */
-const positionOf = ({ positionId, assignments, position }: UserData) =>
-  positionId || assignments?.[0]?.positionId || position
 
 const entryOf = (appId: string) =>
   person && Object.hasOwn(person.appRolesCache, appId) ? person.appRolesCache[appId] : undefined

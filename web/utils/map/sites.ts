@@ -1,6 +1,6 @@
 // The company's sites on the map: head office, factories, production teams and other departments, with a copy on the
 // device that maps draw before the network answers.
-import type { StoredDate } from '#records/values'
+import { nameOfDepartment, type Department } from '#records/departments'
 import { HEAD_OFFICE, type HeadOffice, type SitePlace } from '#records/sites'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { collection, doc, type Firestore, getDocFromServer, getDocsFromServer } from '#utils/db'
@@ -29,16 +29,11 @@ export function docToaDo(text: string): { lat: number; lng: number; loi?: undefi
   }
 }
 
-interface Unit {
+interface Unit extends Department {
   id: string
-  name?: string
-  tenDonVi?: string
-  ten?: string
   deleted?: unknown
   truSo?: SitePlace
-  updatedAt?: StoredDate
 }
-const nameOf = ({ name, tenDonVi, ten, id }: Unit) => name || tenDonVi || ten || id
 
 /** A department's name says that it is a production team: "Đội sản xuất Veloa", but not "Đội xe". */
 const isTeam = (name: string) => /^(doi san xuat|doi sx|nong truong|nt) /.test(unaccented(name))
@@ -61,7 +56,13 @@ const sources: Record<Site['col'], (db: Firestore) => Promise<SiteDraft[]>> = {
       .filter(({ deleted }) => !deleted)
       .map((unit) =>
         placed(
-          { id: `nm:${unit.id}`, col: 'categoryFactories', docId: unit.id, loai: 'nhamay', ten: nameOf(unit) },
+          {
+            id: `nm:${unit.id}`,
+            col: 'categoryFactories',
+            docId: unit.id,
+            loai: 'nhamay',
+            ten: nameOfDepartment(unit) || unit.id,
+          },
           unit.truSo,
         ),
       )
@@ -72,7 +73,7 @@ const sources: Record<Site['col'], (db: Firestore) => Promise<SiteDraft[]>> = {
     return units
       .filter(({ deleted }) => !deleted)
       .map((unit) => {
-        const ten = nameOf(unit)
+        const ten = nameOfDepartment(unit) || unit.id
         const loai = isTeam(ten) ? 'doi' : 'donvi'
         return placed({ id: `dv:${unit.id}`, col: 'categoryDepartments', docId: unit.id, loai, ten }, unit.truSo)
       })
