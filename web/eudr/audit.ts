@@ -12,7 +12,7 @@ function whoIsHere() {
   const user = me.record
   return {
     userId: FirestoreService.getCurrentUserId() || user?.id || '',
-    userName: user?.name || user?.username || user?.hoTen || '',
+    userName: me.name,
     userEmail: FirestoreService.getCurrentUserEmail() || user?.email || '',
     mode: modules.eudrMode ?? '',
     byPartner: !!modules.eudrIsPartner,

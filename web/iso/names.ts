@@ -1,6 +1,6 @@
 // People, departments, standards and levels as the screens of the management system name them.
 import { redraw } from '#components/screens'
-import { type Department, departmentAbove } from '#records/departments'
+import { departmentAbove, nameOfDepartment } from '#records/departments'
 import type { IsoDocument } from '#records/iso-documents'
 import { cannotActNote } from '#records/personnel'
 import { STANDARDS } from './constants'
@@ -24,15 +24,14 @@ export const getDoerName = (id: string | null | undefined) => `${getPersonName(i
 /** Has somebody who is reminded of the document and can revise it: not only a name of who has left. */
 export const hasOwner = ({ owner }: Pick<IsoDocument, 'owner'>) => !!owner && !cannotActNote(personOf(owner))
 
-const nameOf = ({ tenPhongBan, name }: Department) => tenPhongBan || name
 /** Each factory has its "Ca 1": what stands above them tells those apart. */
 export function getDeptName(id: string | null | undefined): string {
   const found = id ? allDepartments.find((one) => one.id === id) : undefined
-  const name = found && nameOf(found)
+  const name = found && nameOfDepartment(found)
   if (!name) return id ?? ''
-  const isAlone = allDepartments.every((one) => one === found || nameOf(one) !== name)
+  const isAlone = allDepartments.every((one) => one === found || nameOfDepartment(one) !== name)
   const above = !isAlone && departmentAbove(found, allDepartments)
-  return above ? `${name} (${nameOf(above)})` : name
+  return above ? `${name} (${nameOfDepartment(above)})` : name
 }
 
 /** A department and all above it. */

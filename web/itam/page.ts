@@ -1,6 +1,6 @@
 // What all parts of the IT console share: the devices, the company's departments, and the volume-licence agreement.
 // Whoever changes a value says `redraw()`.
-import { type Department, DEPARTMENTS, FACTORIES, type FactoryRecord } from '#records/departments'
+import { type Department, DEPARTMENTS, FACTORIES, type FactoryRecord, nameOfDepartment } from '#records/departments'
 import { IT_DEVICES, type ItDevice, type ItReach } from '#records/it-assets'
 import { redraw } from '#components/screens'
 import { CatalogCache } from '#utils/lists/catalog-cache'
@@ -8,7 +8,6 @@ import { collection, db, isWhole, onSnapshot, query, type QuerySnapshot, where }
 import { postFunction } from '#utils/server/functions'
 import { publish } from '#utils/modules'
 import { ItamAccess } from './access'
-import { departmentName } from './core/departments'
 import { activationOf } from './core/verdict'
 
 export type Device = ItDevice & { id: string }
@@ -54,7 +53,7 @@ export const crackEval = (device: ItDevice) => activationOf(device, page.volume)
 // ---- departments
 
 const department = (id: string) => page.departments.find((one) => one.id === id)
-export const deptName = (id: string) => departmentName(department(id) ?? {}) || id
+export const deptName = (id: string) => nameOfDepartment(department(id)) || id
 /** Codes. */
 export const deptFactory = (id: string) => department(id)?.factory ?? ''
 export const facName = (code: string) => page.factories.find(({ id }) => id === code)?.name || code

@@ -11,7 +11,6 @@ import {
   type Recipients,
   type StationSettings,
 } from '#records/environment'
-import type { CurrentUser } from '#utils/current-user'
 import { addDays, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { fetchFunction } from '#utils/server/functions'
@@ -29,7 +28,6 @@ export interface ReportRow {
 }
 
 export const page = {
-  currentUser: null as CurrentUser | null,
   isAdmin: false,
   /** May deal with alerts and fetch readings: everybody but auditors. */
   mayWork: false,

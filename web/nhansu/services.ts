@@ -9,6 +9,8 @@ import {
   POSITIONS,
   type Team,
   TEAMS,
+  nameOfDepartment,
+  nameOfPosition,
 } from '#records/departments'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRightsDocument, isAtFactories } from '#records/factory-rights'
 import { FUEL_WALLETS, type FuelWallet } from '#records/fuel'
@@ -22,6 +24,7 @@ import {
   type Personnel,
   PERSONNEL,
   type PersonnelPrivate,
+  nameOfPerson,
 } from '#records/personnel'
 import type { DepartmentAccess } from '#records/rights'
 import { FACTORY_MANAGERS, FACTORY_SETTINGS } from '#records/shift-schedules'
@@ -51,7 +54,6 @@ import {
   where,
   writeBatch,
 } from '#utils/db'
-import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { callFunction, fetchFunction } from '#utils/server/functions'
 import { accountEmail } from '#utils/account/identity'
@@ -71,7 +73,6 @@ import {
   splitPrivate,
   type TeamRow,
 } from './core/people'
-import { nameOf } from './core/units'
 import { NhansuPerms } from './permissions'
 import { NhansuState } from './state'
 
@@ -197,7 +198,7 @@ export const NhansuServices = {
     const taken = await getDocs(same).catch((error: unknown) => console.warn('[personnel]', error)) // the account tells
     if (taken?.size) {
       const holder = taken.docs[0]!.data() as Personnel
-      const whose = isEmployed(holder) ? '' : ` (của ${userName(holder)}, đã nghỉ việc): chọn tên khác`
+      const whose = isEmployed(holder) ? '' : ` (của ${nameOfPerson(holder)}, đã nghỉ việc): chọn tên khác`
       throw new Error(`Username đã tồn tại trong danh sách nhân sự${whose}`)
     }
     const email = accountEmail(name)
@@ -258,8 +259,8 @@ export const NhansuServices = {
     progress?: Progress,
   ) {
     const placed = people.filter(({ department, position }) => department || position)
-    const department = new Map(departments.map((one) => [one.id, nameOf(one)]))
-    const position = new Map(positions.map((one) => [one.id, one.name || one.tenChucVu || '']))
+    const department = new Map(departments.map((one) => [one.id, nameOfDepartment(one)]))
+    const position = new Map(positions.map((one) => [one.id, nameOfPosition(one)]))
     let updated = 0
     await inBatches(db, placed, (batch, person) => {
       const main = {

@@ -1,5 +1,6 @@
 // What all parts of the personnel page share: people, organisation, the chosen unit, and small helpers.
 import { showToast } from '#components/toast'
+import { nameOfDepartment, nameOfPosition } from '#records/departments'
 import type { CurrentUser } from '#utils/current-user'
 import { showDay, type StoredDate } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
@@ -17,7 +18,7 @@ import {
   type PositionRow,
   type TeamRow,
 } from './core/people'
-import { nameOf, peopleIn, sortByOrder, type Unit, WHOLE } from './core/units'
+import { peopleIn, sortByOrder, type Unit, WHOLE } from './core/units'
 
 const letters: Record<string, string> = { male: 'bg-primary-subtle', female: 'bg-danger-subtle' }
 
@@ -55,14 +56,8 @@ export const NhansuState = {
 
   dept: (id: string | undefined) => NhansuState.departments.find((one) => one.id === id),
   team: (id: string | undefined) => NhansuState.allTeams.find((one) => one.id === id),
-  deptName: (id: string | undefined) => {
-    const found = NhansuState.dept(id)
-    return found ? nameOf(found) : ''
-  },
-  posName: (id: string | undefined) => {
-    const found = NhansuState.positions.find((one) => one.id === id)
-    return found?.name || found?.tenChucVu || ''
-  },
+  deptName: (id: string | undefined) => nameOfDepartment(NhansuState.dept(id)),
+  posName: (id: string | undefined) => nameOfPosition(NhansuState.positions.find((one) => one.id === id)),
   teamName: (id: string | undefined) => NhansuState.team(id)?.name ?? '',
   getFactories: () => NhansuState.factories,
   effFactory: (person: Employee) => factoryOf(person, NhansuState.departments),

@@ -2,11 +2,10 @@
 import type { Team } from '#records/departments'
 import { COL } from '#records/garden'
 import { ISO_DOCUMENTS, type IsoDocument } from '#records/iso-documents'
-import type { Personnel } from '#records/personnel'
+import { type Personnel, nameOfPerson, employeeNumber } from '#records/personnel'
 import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import { hasLeft, type Worker } from '#records/workers'
 import { applications } from '#utils/account/applications'
-import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { answered, collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
 import { documentId, unaccented } from '#utils/text'
@@ -40,12 +39,12 @@ const workerWith = async (number: string) =>
   (await getDoc(doc(db, COL.workers, documentId(number)))).data() as Worker | undefined
 
 /** His number among the gardens' workers, where he works on until somebody notes it there, too. */
-async function workerCode({ employeeCode, code = '', ...person }: Personnel) {
-  const number = (employeeCode || code).trim().toUpperCase()
+async function workerCode(person: Personnel) {
+  const number = employeeNumber(person).trim().toUpperCase()
   if (!number) return ''
   const worker = await workerWith(number)
   const isHis =
-    !!worker && !hasLeft(worker, today()) && unaccented(worker.ten_nhanvien) === unaccented(userName(person))
+    !!worker && !hasLeft(worker, today()) && unaccented(worker.ten_nhanvien) === unaccented(nameOfPerson(person))
   return isHis ? number : ''
 }
 
@@ -61,7 +60,7 @@ export async function othersNumber(number: string, name: string) {
 export async function formerNumber(person: Personnel) {
   const number = await workerCode(person).catch(() => '')
   return number
-    ? `${userName(person)} vẫn là công nhân ${number} ở Sản lượng vườn nên điểm danh có hai dòng. Trả lại mã cũ ở đây, rồi đổi mã ở danh sách công nhân.`
+    ? `${nameOfPerson(person)} vẫn là công nhân ${number} ở Sản lượng vườn nên điểm danh có hai dòng. Trả lại mã cũ ở đây, rồi đổi mã ở danh sách công nhân.`
     : ''
 }
 
@@ -88,5 +87,5 @@ export async function whatStays(person: Row<Personnel>, teams: readonly Row<Team
     held?.documents && `chủ trì ${held.documents} tài liệu ISO: quản trị ISO giao người khác`,
     held?.minutes && `tổ trưởng của ${held.minutes} biên bản giám sát chưa xong: quản trị viên chọn tổ trưởng khác`,
   ].filter(Boolean)
-  return kept.length ? [`${userName(person)} vẫn còn`, ...kept].join('\n• ') : ''
+  return kept.length ? [`${nameOfPerson(person)} vẫn còn`, ...kept].join('\n• ') : ''
 }

@@ -1,8 +1,8 @@
 // The company's people as the fuel page chooses from them, read once.
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { DEPARTMENTS, type Department } from '#records/departments'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { DEPARTMENTS, type Department, nameOfDepartment } from '#records/departments'
+import { type Personnel, PERSONNEL, nameOfPerson, employeeNumber } from '#records/personnel'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { db } from '#utils/db'
 import { whenLineReturns } from '#utils/line'
@@ -48,12 +48,12 @@ async function load() {
     CatalogCache.list<Personnel>(db, PERSONNEL),
     CatalogCache.list<Department>(db, DEPARTMENTS).catch(() => []),
   ])
-  const names = new Map(departments.map(({ id, name, tenDonVi }) => [id, name || tenDonVi || '']))
+  const names = new Map(departments.map((one) => [one.id, nameOfDepartment(one)]))
   const found = people.filter(works).flatMap((one): Colleague[] => {
-    const hoTen = one.hoTen || one.name
+    const hoTen = nameOfPerson(one)
     if (!hoTen) return []
     const phong = (one as { departmentName?: string }).departmentName || names.get(one.department ?? '') || ''
-    return [{ id: one.id, hoTen, maNV: one.employeeCode || one.code || '', phong }]
+    return [{ id: one.id, hoTen, maNV: employeeNumber(one), phong }]
   })
   away.clear()
   for (const one of people) if (!works(one)) away.add(one.id)

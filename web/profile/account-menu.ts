@@ -2,7 +2,8 @@
 import { html } from 'lit-html'
 import { until } from 'lit-html/directives/until.js'
 import { openMenu } from '#components/page/menu'
-import { avatar, type Me, nameOf, placeName } from './person'
+import { nameOfPerson } from '#records/personnel'
+import { avatar, type Me, placeName } from './person'
 
 const seesCompliance = ({ role, _realRole, isAuditor }: Me) =>
   role === 'admin' || role === 'auditor' || _realRole === 'auditor' || isAuditor === true
@@ -16,9 +17,9 @@ type Ways = Record<'openProfileModal' | 'openChangePasswordModal' | 'signOut', (
 
 export function openAccountMenu(button: HTMLElement, me: Me, ways: Ways) {
   const head = html`<div class="d-flex align-items-center gap-2 px-3 pb-2 border-bottom mb-2">
-    ${avatar(nameOf(me), me.photoUrl)}
+    ${avatar(nameOfPerson(me), me.photoUrl)}
     <span class="text-break lh-sm">
-      <strong class="d-block">${nameOf(me) || 'User'}</strong>
+      <strong class="d-block">${nameOfPerson(me) || 'User'}</strong>
       <span class="text-secondary">${until(duty(me), html`&nbsp;`)}</span>
     </span>
   </div>`

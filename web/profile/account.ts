@@ -12,9 +12,8 @@ import { signOutHere } from '#utils/account/sign-out'
 
 /** `duty`: behind the name, where the page says it. */
 export function accountChip(duty?: string) {
-  const { name, hoTen, username, email, photoUrl } = me.record ?? {}
-  const shown = name || hoTen || username || email || 'User'
-  return userChip({ name: shown, role: duty, photo: photoUrl && safeUrl(photoUrl), onClick: toggleMenu })
+  const { photoUrl } = me.record ?? {}
+  return userChip({ name: me.name || 'User', role: duty, photo: photoUrl && safeUrl(photoUrl), onClick: toggleMenu })
 }
 
 export async function logout() {

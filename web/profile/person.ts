@@ -2,7 +2,7 @@
 import type { Auth } from 'firebase/auth'
 import type { FirebaseStorage } from 'firebase/storage'
 import { html } from 'lit-html'
-import type { Personnel } from '#records/personnel'
+import { type Personnel, nameOfPerson } from '#records/personnel'
 import type { ProfileChange } from '#records/profile-changes'
 import type { CurrentUser } from '#utils/current-user'
 import { db, doc, type Firestore, getDoc, serverTimestamp } from '#utils/db'
@@ -34,8 +34,6 @@ export interface ProfileOptions {
 }
 
 export type ProfileHost = Required<Pick<ProfileOptions, 'db' | 'auth' | 'getCurrentUser'>> & ProfileOptions
-
-export const nameOf = ({ hoTen, name, username }: Me) => hoTen || name || username || ''
 
 /** The picture, or the first letter of the name. */
 export const avatar = (name: string, photo: string | undefined, size = '2.4rem') =>
@@ -78,7 +76,7 @@ export async function placeName(me: Me, place: Place): Promise<string> {
 /** The entry that every change of one's own data leaves. */
 export const changeEntry = (me: Me, changes: ProfileChange['changes']) => ({
   userId: me.id!,
-  userName: nameOf(me),
+  userName: nameOfPerson(me),
   changedAt: serverTimestamp(),
   source: 'self' as const,
   changes,

@@ -8,7 +8,7 @@ import { drawNow, redraw } from '#components/screens'
 import { bounds } from '#components/forms/stands'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/fields/unless-typed'
-import { PERSONNEL_FIELDS, PERSONNEL, type PersonnelPrivate } from '#records/personnel'
+import { PERSONNEL_FIELDS, PERSONNEL, type PersonnelPrivate, nameOfPerson, employeeNumber } from '#records/personnel'
 import { PROFILE_CHANGES } from '#records/profile-changes'
 import { chooseFiles, removeFile } from '#utils/offline/attachments'
 import { dayOf } from '#utils/dates'
@@ -16,7 +16,7 @@ import { collection, doc, getDoc, serverTimestamp, writeBatch } from '#utils/db'
 import { shrinkPicture } from '#utils/offline/evidence'
 import { getDownloadURL, ref, storage, uploadBytes } from '#utils/server/files'
 import { modules } from '#utils/modules'
-import { avatar, changeEntry, type Me, nameOf, placeName, type ProfileHost } from './person'
+import { avatar, changeEntry, type Me, placeName, type ProfileHost } from './person'
 import { type Edited, profileChanges, type Typed } from './profile-changes'
 
 const roles: Record<string, string> = {
@@ -211,14 +211,14 @@ export function openProfile(me: Me, host: ProfileHost) {
           : nothing
       }
       <div class="d-flex flex-wrap gap-3 align-items-center mb-3">
-        <span id="uprofileAvatarPreview">${avatar(nameOf(me), picture?.url ?? me.photoUrl, '5rem')}</span>
+        <span id="uprofileAvatarPreview">${avatar(nameOfPerson(me), picture?.url ?? me.photoUrl, '5rem')}</span>
         <div class="flex-fill">
-          <strong class="d-block h5 mb-1"><output id="uprofileName">${me.hoTen || me.name}</output></strong>
+          <strong class="d-block h5 mb-1"><output id="uprofileName">${nameOfPerson(me)}</output></strong>
           ${readOnly ? nothing : button('Đổi ảnh', choosePicture)}
         </div>
       </div>
       <dl class="k-facts">
-        ${given('uprofileEmpCode', 'Mã nhân viên', me.employeeCode || me.code)}
+        ${given('uprofileEmpCode', 'Mã nhân viên', employeeNumber(me))}
         ${given('uprofileUsername', 'Tên đăng nhập', me.username)}
         ${given('uprofileSysEmail', 'Email hệ thống', me.email)} ${given('uprofileDept', 'Đơn vị', places.department)}
         ${given('uprofilePos', 'Chức vụ', places.position)} ${given('uprofileTeam', 'Tổ, đội', places.team)}

@@ -11,8 +11,8 @@ import { offlineBar } from '#components/page/offline-bar'
 import { viewOf } from '#components/page/drawing'
 import { failure, redraw, show } from '#components/screens'
 import { steadyBelow } from './steady-below'
-import { type Personnel, PERSONNEL } from '#records/personnel'
-import { type CurrentUser, setCurrentUser, userName } from '#utils/current-user'
+import { type Personnel, PERSONNEL, nameOfPerson } from '#records/personnel'
+import { type CurrentUser, setCurrentUser } from '#utils/current-user'
 import { db, doc } from '#utils/db'
 import { deviceText } from '#utils/device-store'
 import { deviceUser } from '#utils/account/identity'
@@ -139,7 +139,7 @@ export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
         ...(record ?? { name: account.displayName || email || '' }),
       })
       Permissions.initFromUserData(user)
-      const choose = async () => (await chooseOwnPassword(account, userName(user))) && location.reload()
+      const choose = async () => (await chooseOwnPassword(account, nameOfPerson(user))) && location.reload()
       passwordBar = () => (Permissions.awaitPassword() && !isShared(account) ? ownPasswordBar(choose) : nothing)
       mountProfile()
       watchOtherDevices(uid)

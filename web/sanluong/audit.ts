@@ -6,12 +6,11 @@ import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 
 export function auditEntry(action: string, detail: object = {}): Omit<AuditEntry, 'at'> & { at: unknown } {
-  const { id = '', hoTen, name, username, email } = me.record ?? {}
   return {
     action,
     detail: detail as Record<string, unknown>,
-    by: id,
-    byName: hoTen || name || username || email || '',
+    by: me.id,
+    byName: me.name,
     at: serverTimestamp(),
   }
 }

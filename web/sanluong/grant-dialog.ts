@@ -1,18 +1,10 @@
 // A dialog that gives people rights: a search over everybody with an account, and a list below it.
 import { html } from 'lit-html'
 import { openDialog } from '#components/dialog'
+import { nameOfPerson, employeeNumber } from '#records/personnel'
 import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
-import {
-  departmentName,
-  personName,
-  employeeNumber,
-  positionName,
-  allPeople,
-  loadPermMeta,
-  loadPeople,
-  type AccountHolder,
-} from '#sanluong/people'
+import { departmentName, positionName, allPeople, loadPermMeta, loadPeople, type AccountHolder } from '#sanluong/people'
 import { byText, matchesQuery } from '#utils/text'
 
 /** Position and department. */
@@ -62,8 +54,8 @@ export function grantees(id: string, most: number, holds: (user: AccountHolder) 
   const search = typed(`${id}Search`)
   const users = search
     ? allPeople
-        .filter((user) => matchesQuery(search, personName(user), employeeNumber(user), user.id, positionName(user)))
+        .filter((user) => matchesQuery(search, nameOfPerson(user), employeeNumber(user), user.id, positionName(user)))
         .slice(0, most)
     : allPeople.filter(holds)
-  return { search, users: users.sort(byText(personName)) }
+  return { search, users: users.sort(byText(nameOfPerson)) }
 }

@@ -1,5 +1,13 @@
 // The people of the company as the garden page names them: in permission dialogs, alert routing, access grants.
-import { canAct, type Personnel, PERSONNEL } from '#records/personnel'
+import {
+  nameOfDepartment,
+  nameOfPosition,
+  type Department,
+  type Position,
+  POSITIONS,
+  DEPARTMENTS,
+} from '#records/departments'
+import { canAct, type Personnel, PERSONNEL, nameOfPerson, employeeNumber, mainAssignment } from '#records/personnel'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { db } from '#utils/db'
 import { publish } from '#utils/modules'
@@ -7,16 +15,7 @@ import { toldApart } from '#utils/lists/namesakes'
 
 export type AccountHolder = Personnel & { id: string }
 
-interface Named {
-  id: string
-  name?: string
-  tenChucVu?: string
-  tenDonVi?: string
-  ten?: string
-  level?: unknown
-  bac?: unknown
-  capBac?: unknown
-}
+type Rank = Position & { id: string; bac?: unknown; capBac?: unknown }
 
 /** Everybody with an account, once loaded. */
 export const allPeople: AccountHolder[] = []
@@ -30,16 +29,16 @@ let meta: Promise<unknown> | undefined
 /** Position and department names; read again by the next call after a failure. */
 export function loadPermMeta() {
   meta ??= Promise.all([
-    CatalogCache.list<Named>(db, 'categoryPositions'),
-    CatalogCache.list<Named>(db, 'categoryDepartments'),
+    CatalogCache.list<Rank>(db, POSITIONS),
+    CatalogCache.list<Department & { id: string }>(db, DEPARTMENTS),
   ]).then(
     ([positions, departments]) => {
-      for (const { id, name, tenChucVu, ten, level, bac, capBac } of positions) {
-        _posMap[id] = name || tenChucVu || ten || id
-        const rank = parseInt(String(level ?? bac ?? capBac), 10)
-        if (!Number.isNaN(rank)) _posLevelMap[id] = rank
+      for (const one of positions) {
+        _posMap[one.id] = nameOfPosition(one) || one.id
+        const rank = parseInt(String(one.level ?? one.bac ?? one.capBac), 10)
+        if (!Number.isNaN(rank)) _posLevelMap[one.id] = rank
       }
-      for (const { id, name, tenDonVi, ten } of departments) _deptMap[id] = name || tenDonVi || ten || id
+      for (const one of departments) _deptMap[one.id] = nameOfDepartment(one) || one.id
     },
     (error: unknown) => {
       meta = undefined
@@ -54,17 +53,18 @@ export async function loadPeople({ again = true } = {}) {
   if (!again && allPeople.length) return
   const people = await CatalogCache.list<AccountHolder>(db, PERSONNEL)
   allPeople.splice(0, allPeople.length, ...people)
-  called = toldApart(allPeople, (user) => ({ name: personName(user), code: employeeNumber(user) || user.username }))
+  called = toldApart(allPeople, (user) => ({ name: nameOfPerson(user), code: employeeNumber(user) || user.username }))
 }
 
-const placeOf = ({ position, department, assignments = [] }: Personnel) => {
-  const main = assignments.find(({ isPrimary }) => isPrimary) ?? assignments[0]
-  return { position: position || main?.positionId || '', department: department || main?.departmentId || '' }
+const placeOf = (person: Personnel) => {
+  const main = mainAssignment(person)
+  return {
+    position: person.position || main?.positionId || '',
+    department: person.department || main?.departmentId || '',
+  }
 }
 
-export const personName = ({ hoTen, name, username, id }: AccountHolder) => hoTen || name || username || id
-export const employeeNumber = ({ employeeCode, code }: AccountHolder) => employeeCode || code
-let called = personName
+let called: (user: AccountHolder) => string = nameOfPerson
 /** For lists from which people are chosen: with his number where somebody else has the same name. */
 export const distinctName = (user: AccountHolder) => called(user)
 export const positionName = (user: AccountHolder) => _posMap[placeOf(user).position] ?? placeOf(user).position

@@ -1,6 +1,6 @@
 // What a page says about the signed-in person under page-wide names.
 import { type Personnel, roleOf } from '#records/personnel'
-import { modules, publish } from './modules'
+import { publish } from './modules'
 
 /** The person's record, with the account id under both names that readers use. */
 export interface CurrentUser extends Personnel {
@@ -30,6 +30,3 @@ export function setCurrentUser(uid: string, record: Personnel): CurrentUser {
   publish({ currentUser })
   return currentUser
 }
-
-export const userName = (user: Pick<Personnel, 'hoTen' | 'name' | 'email'> | null | undefined = modules.currentUser) =>
-  user?.hoTen || user?.name || user?.email?.split('@')[0] || ''

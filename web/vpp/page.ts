@@ -1,10 +1,11 @@
 // What all parts of the office-supplies page share: who is here, what they may do, and the lists of the page.
 import type { Department, Position } from '#records/departments'
+import { nameOfPerson } from '#records/personnel'
 import type { OrderLine, SupplyProduct, SupplySession } from '#records/supplies'
 import type { View } from '#components/screens'
 import { showToast } from '#components/toast'
 import { auth } from '#utils/server/backend'
-import { type CurrentUser, userName } from '#utils/current-user'
+import { type CurrentUser } from '#utils/current-user'
 import { askBeforeLeaving } from '#utils/page/leaving'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
@@ -39,7 +40,7 @@ export function myRecord() {
   const user = me.record as SupplyUser | null | undefined
   return {
     id: user?.id ?? auth.currentUser?.uid ?? '',
-    name: userName(user),
+    name: nameOfPerson(user),
     email: user?.email ?? '',
     department: user?.departmentName || '',
     departmentId: user?.department || '',

@@ -1,7 +1,14 @@
 // The positions that somebody holds, and the company's people, departments and positions as this page lists them.
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { DEPARTMENTS, type Department, type Position, POSITIONS } from '#records/departments'
+import {
+  DEPARTMENTS,
+  type Department,
+  type Position,
+  POSITIONS,
+  nameOfDepartment,
+  nameOfPosition,
+} from '#records/departments'
 import {
   canAct,
   EMPLOYEE_POSITIONS,
@@ -9,6 +16,9 @@ import {
   isEmployed,
   type Personnel,
   PERSONNEL,
+  nameOfPerson,
+  positionOf,
+  mainAssignment,
 } from '#records/personnel'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import type { CurrentUser } from '#utils/current-user'
@@ -60,7 +70,7 @@ async function lookupPosLevel(id?: string) {
   const found = await getDoc(doc(db, POSITIONS, id)).catch(missing)
   if (!found) return null
   const entry = found.data() as Position | undefined
-  const known = entry ? { level: entry.level ?? null, name: entry.name || entry.tenChucVu || '' } : null
+  const known = entry ? { level: entry.level ?? null, name: nameOfPosition(entry) } : null
   posLevelMap.set(id, known)
   return known
 }
@@ -68,15 +78,15 @@ async function lookupPosLevel(id?: string) {
 async function lookupDeptName(id?: string) {
   if (!id) return null
   const entry = (await getDoc(doc(db, DEPARTMENTS, id)).catch(missing))?.data() as Department | undefined
-  return entry?.name || entry?.tenDonVi || null
+  return nameOfDepartment(entry) || null
 }
 
 /** The main position of the record, those beside it, and their departments by name. */
 async function positionsHeld(uid: string, record: Personnel) {
   const held: Held = { allPositions: [], approverDepartments: [], positionLevel: null }
   const main: EmployeePosition = {
-    positionId: record.positionId || record.position || record.assignments?.[0]?.positionId,
-    departmentId: record.department || record.assignments?.[0]?.departmentId,
+    positionId: positionOf(record),
+    departmentId: record.department || mainAssignment(record)?.departmentId,
     isPrimary: true,
   }
   const further = await Promise.all(
@@ -156,17 +166,17 @@ async function read() {
       CatalogCache.list<Position>(db, POSITIONS),
     ])
     const name = byText((one: { name: string }) => one.name)
-    refill(allDepartments, departments.map((one) => ({ ...one, name: one.name || one.tenDonVi || '' })).sort(name))
-    refill(allPositions, positions.map((one) => ({ ...one, name: one.name || one.tenChucVu || '' })).sort(name))
+    refill(allDepartments, departments.map((one) => ({ ...one, name: nameOfDepartment(one) })).sort(name))
+    refill(allPositions, positions.map((one) => ({ ...one, name: nameOfPosition(one) })).sort(name))
     const named = (list: { id: string; name: string }[], id = '') => list.find((one) => one.id === id)?.name ?? id
     // In some older records the name of the department stands in the place of its id.
     const isUnit = (place?: string) => allDepartments.some(({ id }) => id === place)
     const colleague = ({ id, status, ...one }: Personnel & { id: string }): Colleague => ({
       id,
-      name: one.hoTen || one.name || one.username || '',
+      name: nameOfPerson(one),
       department: named(allDepartments, one.department),
       departmentId: isUnit(one.department) ? one.department! : '',
-      position: named(allPositions, one.positionId || one.position),
+      position: named(allPositions, positionOf(one)),
       status,
       cannotAct: !canAct({ status, ...one }),
     })

@@ -1,6 +1,7 @@
 // The two sheets in which corrective actions are written: a request in its three blocks, and a repair. A sheet names the
 // audit finding for which it was raised, and the finding names it; a signed copy locks it.
 import { html, nothing } from 'lit-html'
+import { peopleNames } from '#chatluong/frame/organisation'
 import { choiceGroup, choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { openDialog } from '#components/dialog'
@@ -26,7 +27,6 @@ import {
   CAR_TRANGTHAI,
   isSigned,
 } from '#chatluong/assurance/core/corrections-rules'
-import { presentPeople } from '#chatluong/frame/organisation'
 import { copyOf } from '#chatluong/register-frame/register-book'
 import { type Field, registerFields } from '#chatluong/register-frame/register-form'
 import { me } from '#utils/me'
@@ -186,7 +186,6 @@ function _carChonPhatHien(findingId: string) {
 
 // ---- the dialogs
 
-const people = () => presentPeople().map(({ hoTen, name }) => hoTen || name || '')
 const statuses = Object.entries(CAR_TRANGTHAI).map(([value, [label]]) => ({ value, label }))
 
 function body(sheet: OpenSheet) {
@@ -206,7 +205,7 @@ function body(sheet: OpenSheet) {
     )
   const day = { kind: 'date' } as const
   const area = { kind: 'area', width: 'full' } as const
-  const person = { suggest: people() }
+  const person = { suggest: peopleNames() }
   const heading = (text: string) => html`<h3 class="h6 mt-4">${text}</h3>`
   const locked = isSigned(sheet.before)
   const head = html`<div class="alert alert-warning" id="${prefix}KhoaCanh" role="status" ?hidden=${!locked}>

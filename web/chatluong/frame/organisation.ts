@@ -3,7 +3,7 @@ import { redraw } from '#components/screens'
 import type { Choice } from '#components/choices'
 import type { LabFactory } from '#records/laboratory'
 import { placeName } from '#records/factories'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { type Personnel, PERSONNEL, nameOfPerson, employeeNumber } from '#records/personnel'
 import { isOut } from '#nhansu/core/people'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { collection, db, doc, getDoc } from '#utils/db'
@@ -74,9 +74,8 @@ export function isPresent(person: Person) {
 /** Colleagues who work here now, for a choice of people. */
 export const presentPeople = () => personnelList.filter(isPresent)
 
-const nameIn = ({ hoTen, name }: Person) => hoTen || name || ''
 /** Suggested where a name is typed. */
-export const peopleNames = () => [...new Set(presentPeople().map(nameIn).filter(Boolean))]
+export const peopleNames = () => [...new Set(presentPeople().map(nameOfPerson).filter(Boolean))]
 /** Who works elsewhere by now, by id: what they did here keeps their name. Undefined while they are being read. */
 const former = new Map<string, string | undefined>()
 /** Before their names are printed: reads those who have left the laboratory. */
@@ -85,7 +84,7 @@ export async function knowPeople(...ids: readonly (string | null | undefined)[])
     former.set(id, undefined)
     try {
       const person = (await getDoc(doc(db, PERSONNEL, id))).data() as Person | undefined
-      former.set(id, person ? nameIn(person) : '')
+      former.set(id, person ? nameOfPerson(person) : '')
       if (person) redraw()
     } catch {
       former.delete(id) // the next one who needs the name asks again
@@ -97,7 +96,7 @@ export async function knowPeople(...ids: readonly (string | null | undefined)[])
 }
 /** For a list in which people are chosen: names by id, those of two people of one name with their numbers. */
 export function namesToChoose() {
-  const shown = toldApart(personnelList, (one) => ({ name: nameIn(one), code: one.employeeCode || one.code }))
+  const shown = toldApart(personnelList, (one) => ({ name: nameOfPerson(one), code: employeeNumber(one) }))
   const known = new Map(personnelList.map((one) => [one.id, one]))
   return (id: string) => (known.has(id) ? shown(known.get(id)!) : personName(id)) || id
 }
@@ -105,14 +104,14 @@ export function namesToChoose() {
 export function personName(id: string | null | undefined) {
   if (!id) return ''
   const person = personnelList.find((one) => one.id === id)
-  if (person) return nameIn(person)
+  if (person) return nameOfPerson(person)
   if (personnelList.length && !former.has(id)) void knowPeople(id)
   return former.get(id) ?? ''
 }
 /** Who has this name, however it is typed; '' for nobody, and where two have it. */
 export function personIdByName(name: string) {
   const wanted = unaccented(name.trim())
-  const found = wanted ? personnelList.filter((one) => unaccented(nameIn(one).trim()) === wanted) : []
+  const found = wanted ? personnelList.filter((one) => unaccented(nameOfPerson(one).trim()) === wanted) : []
   return found.length === 1 ? found[0]!.id : ''
 }
 /** Has the person left the laboratory, or is away for a time? Nobody has while the list is still being read. */

@@ -2,6 +2,7 @@
 // id is known before it exists.
 import type { Choice } from '#components/choices'
 import { type Dialog } from '#components/dialog'
+import { nameOfPerson, employeeNumber } from '#records/personnel'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
@@ -122,13 +123,11 @@ export const worksHere = (userId: string) => {
   const person = findPerson(userId)
   return !person || isPresent(person)
 }
-export const nameOf = (person: Person | undefined) => person?.hoTen || person?.name || ''
-export const employeeCode = (person: Person | undefined) => person?.employeeCode || person?.code || ''
 /** Everybody in the list, with the employee code behind the name. */
 export const codedPeople = (): Choice[] =>
   personnelList.map((one) => ({
     value: one.id,
-    label: employeeCode(one) ? `${nameOf(one)} (${employeeCode(one)})` : nameOf(one),
+    label: employeeNumber(one) ? `${nameOfPerson(one)} (${employeeNumber(one)})` : nameOfPerson(one),
   }))
 export const profileOf = (userId: string) => profiles.byId(userId) ?? profiles.rows.find((one) => one.userId === userId)
 /** The position in a person's profile. */
@@ -138,7 +137,7 @@ export const positionOf = (userId: string) => positionLabel(profileOf(userId)?.c
 export function assessedAs({ userId, status, hoTen, chucDanh }: Partial<Assessment>) {
   const signed = status === 'signed' ? { hoTen, chucDanh } : {}
   return {
-    name: signed.hoTen || nameOf(findPerson(userId ?? '')),
+    name: signed.hoTen || nameOfPerson(findPerson(userId ?? '')),
     position: signed.chucDanh || positionOf(userId ?? ''),
   }
 }

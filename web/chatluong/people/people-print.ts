@@ -1,5 +1,6 @@
 // The personnel forms on paper. Days stand as they are stored.
 import { html, nothing } from 'lit-html'
+import { nameOfPerson } from '#records/personnel'
 import { reasonOf } from '#utils/reason'
 import { openWaitingPage, printIn, printInWindow } from '#components/print/print-window'
 import { showToast } from '#components/toast'
@@ -17,7 +18,6 @@ import {
   allBooks,
   assessedAs,
   assessments,
-  nameOf,
   type Person,
   profileOf,
   profiles,
@@ -78,7 +78,7 @@ function bodyPL1(profile: LabProfile, person: Person | undefined, salaries: Sala
   const { bang, chuyenNganh, truong, namTotNghiep } = profile.trinhDoChuyenMon ?? {}
   const school = [truong, namTotNghiep].filter(Boolean).join(', ')
   return html`${head('PL1', 'HỒ SƠ CÁ NHÂN')}
-    <p>Họ và tên: <b>${profile.hoTen || nameOf(person)}</b></p>
+    <p>Họ và tên: <b>${profile.hoTen || nameOfPerson(person)}</b></p>
     <p>Năm sinh: ${profile.namSinh}</p>
     <p>Trình độ văn hóa: ${profile.trinhDoVanHoa}</p>
     <p>Trình độ chuyên môn: ${[bang, chuyenNganh].filter(Boolean).join(' - ')}${school && ` (${school})`}</p>

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { type Dialog, openDialog } from '#components/dialog'
+import { nameOfPerson, employeeNumber } from '#records/personnel'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
@@ -21,17 +22,7 @@ import { filledRows } from '#chatluong/people/core/people'
 import { mergedRows } from '#utils/together/merged-members'
 import { copyOf } from '#chatluong/register-frame/register-book'
 import { formDraft, type Field, registerFields } from '#chatluong/register-frame/register-form'
-import {
-  findPerson,
-  employeeCode,
-  computeProfileStatus,
-  mayKeepPeople,
-  nameOf,
-  orTell,
-  profileOf,
-  profiles,
-  writeAt,
-} from './people-books'
+import { findPerson, computeProfileStatus, mayKeepPeople, orTell, profileOf, profiles, writeAt } from './people-books'
 import { salaryOf, saveSalary } from './salary'
 import { openProfileIs, QlclHR } from './people-module'
 import { type RowColumn, rowTable } from './people-rows'
@@ -231,7 +222,7 @@ export async function openProfile(given: string) {
   const person = findPerson(given)
   const userId = person?.id ?? given
   const known = profileOf(userId)
-  const fresh = { ...emptyProfile, userId, employeeCode: employeeCode(person), hoTen: nameOf(person) }
+  const fresh = { ...emptyProfile, userId, employeeCode: employeeNumber(person), hoTen: nameOfPerson(person) }
   const { buocTiep: _ticks, id: _id, createdAt: _made, updatedAt: _changed, ...fields } = copyOf({ ...known })
   const profile: LabProfile = copyOf({
     ...fresh,

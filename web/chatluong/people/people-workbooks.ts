@@ -5,20 +5,12 @@ import { ASSESSED_SKILLS, REQUIREMENTS } from '#chatluong/people/core/competence
 import { positionLabel } from '#chatluong/frame/core/levels'
 import { asStoredNow } from '#chatluong/frame/lists'
 import { loadLibrary } from '#chatluong/frame/libraries'
+import { employeeNumber } from '#records/personnel'
 import { showDay } from '#utils/dates'
 import type { Cell } from '#utils/papers/excel'
 import { BaoCaoExcel, type ReportColumn, type ReportSheet } from '#utils/papers/excel-report'
 import { fileName } from '#utils/text'
-import {
-  findPerson,
-  allBooks,
-  assessedAs,
-  assessments,
-  employeeCode,
-  profileOf,
-  profiles,
-  requirements,
-} from './people-books'
+import { findPerson, allBooks, assessedAs, assessments, profileOf, profiles, requirements } from './people-books'
 import { FORMS } from './people-print'
 import { salaryOf } from './salary'
 
@@ -82,7 +74,7 @@ export async function exportPL5Excel(userId: string, year: number | string) {
   const person = findPerson(userId)
   const { name, position } = assessedAs(one)
   const day = dayIn(one.ngayDanhGia)
-  await save(`TTQLCL20_PL5_${employeeCode(person) || userId}_${year}.xlsx`, [
+  await save(`TTQLCL20_PL5_${employeeNumber(person) || userId}_${year}.xlsx`, [
     {
       sheet: 'PL5',
       huong: 'doc',

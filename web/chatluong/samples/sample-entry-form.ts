@@ -17,7 +17,7 @@ import { INDICATOR_KEYS, INDICATOR_LABELS } from '#chatluong/terms/core/indicato
 import { ANY_NUMBER, productionNumber } from '#chatluong/sampling/core/quantity-rules'
 import { liquidationDates } from '#chatluong/samples/core/sample-book'
 import { updateSheetGrades, writeGradeToSheets } from '#chatluong/sheets/grades'
-import { factoryChoices, presentPeople } from '#chatluong/frame/organisation'
+import { factoryChoices, peopleNames } from '#chatluong/frame/organisation'
 import { me } from '#utils/me'
 import { samples } from './samples'
 import { getQtyRuleForLot, ruleList } from '#chatluong/sampling/sampling-quantities'
@@ -243,9 +243,7 @@ function body() {
           .value=${live(preparer)}
           @input=${({ target }: Event) => (entry.preparer = (target as HTMLInputElement).value)}
         />
-        <datalist id="sample-people">
-          ${suggestions([...new Set(presentPeople().map(({ hoTen, name }) => hoTen || name || ''))])}
-        </datalist>
+        <datalist id="sample-people">${suggestions(peopleNames())}</datalist>
       </div>
       ${day('liquidDate6', 'Thanh lý mẫu SVR', 'liquidDate6')} ${day('liquidDate9', 'Thanh lý mẫu CV', 'liquidDate9')}
     </div>

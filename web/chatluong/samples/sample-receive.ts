@@ -20,7 +20,7 @@ import {
   type ReceiveLine,
 } from '#chatluong/samples/core/receive-book'
 import { labList } from '#chatluong/frame/lists'
-import { factoryFullName, presentPeople } from '#chatluong/frame/organisation'
+import { factoryFullName, peopleNames } from '#chatluong/frame/organisation'
 import { me } from '#utils/me'
 import { bookTurn, sampleList, samples } from './samples'
 import { instantOf, showDay } from '#utils/dates'
@@ -191,9 +191,7 @@ export function openReceiveMetaModal(key: string) {
       html`<p>Ngày: ${showDay(receiveDate)} | Nhà máy: ${factory}</p>
         ${field('deliveredBy', 'Người giao')} ${field('receiveBy', 'Người nhận', 'rcv-people')}
         ${field('note', 'Ghi chú')}
-        <datalist id="rcv-people">
-          ${suggestions(presentPeople().map(({ hoTen, name }) => hoTen || name || ''))}
-        </datalist>`,
+        <datalist id="rcv-people">${suggestions(peopleNames())}</datalist>`,
     save: {
       label: '💾 Lưu',
       async run() {

@@ -33,7 +33,7 @@ const edit = (id?: string) => {
 }
 
 const random = () => Math.random().toString(36).slice(2, 7).padEnd(5, '0')
-const by = () => me.record?.hoTen || me.record?.email || null
+const by = () => me.name || null
 
 async function store(season: SamplingSeason) {
   await setDoc(doc(db, SAMPLING_SEASONS, season.id), season)

@@ -8,10 +8,9 @@ import { hideAlertButton, loadAlerts } from '#danduong/map/alerts'
 import { renderGeoJson } from '#danduong/map/lot-layer'
 import { page, type SignedInUser } from '#danduong/page'
 import { showToast } from '#danduong/toast'
-import { PERSONNEL } from '#records/personnel'
+import { PERSONNEL, nameOfPerson } from '#records/personnel'
 import { LEGACY_USERS } from '#records/sessions'
 import { auth } from '#utils/server/backend'
-import { userName } from '#utils/current-user'
 import { safeUrl } from '#utils/html'
 import { accountEmail, deviceUser, keepDeviceUser, noteSignIn, takeAccountOver } from '#utils/account/identity'
 import { modules, publish } from '#utils/modules'
@@ -202,7 +201,7 @@ async function mountProfile() {
 
 export function accountView() {
   const user = page.currentUser
-  const name = (user && userName(user)) || 'User'
+  const name = (user && nameOfPerson(user)) || 'User'
   return html`<span ?hidden=${!user}>${userChip({ name, photo: user?.photoUrl && safeUrl(user.photoUrl) })}</span>
     <button type="button" class="btn" id="loginBtn" aria-label="Đăng nhập" ?hidden=${!!user} @click=${showLoginModal}>
       <span aria-hidden="true">🔐</span><span class="d-none d-md-inline">Đăng nhập</span>

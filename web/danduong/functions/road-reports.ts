@@ -12,8 +12,8 @@ import { openPopup } from '#danduong/search/popups'
 import { formatTimeAgo } from '#danduong/search/words'
 import { showToast } from '#danduong/toast'
 import { formatDistance } from '#danduong/turns/words'
+import { nameOfPerson } from '#records/personnel'
 import { ROAD_REPORTS, type RoadReport, type RoadTrouble, roadTroubles } from '#records/road-reports'
-import { userName } from '#utils/current-user'
 import { thisMoment } from '#utils/dates'
 import { whenSent } from '#utils/line'
 import { publish } from '#utils/modules'
@@ -124,7 +124,7 @@ async function resolve(report: Report) {
   page.currentPopup?.remove()
   const user = page.currentUser
   if (!user) return
-  const done = { doneAt: thisMoment().toISOString(), doneBy: user.id, doneByName: userName(user) }
+  const done = { doneAt: thisMoment().toISOString(), doneBy: user.id, doneByName: nameOfPerson(user) }
   try {
     const { db, doc, updateDoc } = await import('#danduong/documents')
     await updateDoc(doc(db, ROAD_REPORTS, report.id), done)
@@ -149,7 +149,7 @@ async function send(kind: RoadTrouble) {
     lat: at[1],
     at: thisMoment().toISOString(),
     by: user.id,
-    byName: userName(user),
+    byName: nameOfPerson(user),
   }
   const sent = await whenSaved(setDoc.later(place, report))
   reports = [{ ...report, id: place.id }, ...reports]

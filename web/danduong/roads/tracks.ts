@@ -3,8 +3,8 @@ import { keysOfLot } from '#danduong/map/alerts'
 import { page, type SignedInUser } from '#danduong/page'
 import { lineLength, metresApart, nearestLotEdgeCoord } from '#danduong/routing/geometry'
 import type { Lot, LngLat, SavedRoute } from '#danduong/routing/route'
+import { nameOfPerson } from '#records/personnel'
 import { SHARED_ROUTES, type SharedRoute } from '#records/shared-routes'
-import { userName } from '#utils/current-user'
 import { instantOf, type StoredDate, thisMoment } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 
@@ -77,7 +77,7 @@ const record = (track: Fields, user: SignedInUser, at: unknown, nobody = 'Ẩn d
   ...track,
   savedAt: thisMoment().toISOString(),
   savedBy: user.id,
-  savedByName: userName(user) || nobody,
+  savedByName: nameOfPerson(user) || nobody,
   createdAt: at,
 })
 

@@ -22,7 +22,7 @@ import {
   xemTatCaDD,
 } from '#diemdanh/page'
 import { type Checkin, CHECKINS, type CheckinState, type Lookalike } from '#records/checkins'
-import { PERSONNEL, type Personnel } from '#records/personnel'
+import { PERSONNEL, nameOfPerson } from '#records/personnel'
 import { dayOf, instantOf, showDay, showDayTime, today } from '#utils/dates'
 import {
   answered,
@@ -104,9 +104,8 @@ export async function decideCheckin(
     if (other) {
       const by = other.verifiedBy
       const person = by ? await getDoc(doc(db, PERSONNEL, by)).catch(() => undefined) : undefined
-      const { hoTen, name } = (person?.data() ?? {}) as Personnel
       const what = other.adminVerifiedStatus ? words[other.adminVerifiedStatus] : 'bị xóa'
-      showToast(`Mục này đã ${what}${by ? ` bởi ${hoTen || name || by}` : ''}.`, 'warning')
+      showToast(`Mục này đã ${what}${by ? ` bởi ${nameOfPerson(person?.data()) || by}` : ''}.`, 'warning')
     }
     await loadReviewQueue()
     return other ? undefined : true

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { ask, openDialog } from '#components/dialog'
+import { nameOfPerson } from '#records/personnel'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
@@ -171,7 +172,7 @@ export async function deleteGpsHistoryToday() {
 }
 
 async function writeLog({ id, from, to }: Choice, name: string, counts: Record<string, number>) {
-  const { uid = '', displayName, name: own, email } = myRecord() ?? {}
+  const { uid = '' } = myRecord() ?? {}
   try {
     await addDoc.later(collection(db, DELETION_LOG), {
       app: 'diemdanh',
@@ -182,7 +183,7 @@ async function writeLog({ id, from, to }: Choice, name: string, counts: Record<s
       dateTo: to,
       counts,
       actorUid: uid,
-      actorName: displayName || own || email || '',
+      actorName: nameOfPerson(myRecord()),
       timestamp: serverTimestamp(),
     })
   } catch (error) {

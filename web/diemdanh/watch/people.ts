@@ -4,7 +4,7 @@ import { type AttendanceUser, isManager, isSecurityGuard, myRecord } from '#diem
 import { isLocationOffline } from '#diemdanh/place/lots'
 import { GUARD_STATUS, type GuardPoint, type LiveGuard, OWN_POINTS } from '#records/guards'
 import { DEPARTMENTS, POSITIONS } from '#records/departments'
-import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import { isEmployed, type Personnel, PERSONNEL, nameOfPerson } from '#records/personnel'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { today } from '#utils/dates'
 import { answered, collection, db, documentId, getDocs, limit, orderBy, query, where } from '#utils/db'
@@ -36,10 +36,10 @@ async function everybody(): Promise<Person[]> {
   ])
   const names = { department: departments, position: positions }
   return people.filter(isEmployed).map((record) => {
-    const { id, hoTen, name, username, phone = '' } = record
+    const { id, phone = '' } = record
     return {
       id,
-      name: hoTen || name || username || '',
+      name: nameOfPerson(record),
       phone,
       ...placeOf(record, (kind, of) => names[kind].get(of) ?? ''),
     }

@@ -64,13 +64,12 @@ export const tankNotes = {
     const tank = tankStore.getById(id)
     if (!tank || !mayOnTank('edit', tank)) return false
     const field = document.getElementById('blendingNote') as HTMLTextAreaElement | null
-    const user = me.record
     const typed = field?.value.trim() ?? ''
     let note = typed
     const stamps = {
       noteUpdatedAt: thisMoment().toISOString(),
-      noteBy: user?.id ?? null,
-      noteByName: user?.hoTen || user?.name || '',
+      noteBy: me.id || null,
+      noteByName: me.name,
     } satisfies Partial<Tank>
     try {
       const stored = await FirestoreService.changeDoc(BLENDING, id, (now) => {

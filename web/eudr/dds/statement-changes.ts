@@ -23,10 +23,7 @@ import { refuseUnread } from '#utils/together/unread'
 import { statementBook, containersNow, declareAnew, statusOf, noServerAnswer } from './statement-store'
 
 /** Who signs or approves. */
-export function signerName() {
-  const { name, hoTen, username } = me.record ?? {}
-  return name || hoTen || username || 'unknown'
-}
+export const signerName = () => me.name || 'unknown'
 
 /** An exported paper bears the hand of who may sign it, and never under what a colleague has signed. */
 export const standsUnder = ({ signedBy }: Pick<Statement, 'signedBy'>) =>

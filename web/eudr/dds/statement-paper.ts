@@ -36,11 +36,10 @@ async function loadSignAssets(): Promise<SignAssets> {
   }
   const signature = await EudrSign.loadUserSignature().catch(missing)
   const stamp = await loadStamp().catch(missing)
-  const { name, hoTen } = me.record ?? {}
   return {
     sigImg: pictureUrl(signatureImage(signature), signature?.mimeType),
     stampImg: pictureUrl(stamp?.imageBase64, stamp?.mimeType),
-    signerName: signature?.userName || name || hoTen || '',
+    signerName: signature?.userName || me.name,
   }
 }
 

@@ -108,7 +108,7 @@ async function save() {
   const mine = { ...(tollPartnerId && { tollPartnerId }), code: code || id, ...typedAnew }
   const stamps = {
     updatedAt: thisMoment().toISOString(),
-    updatedBy: me.record?.name || me.record?.username || '',
+    updatedBy: me.name,
   }
   const fields: PlotOverride = { ...mine, ...stamps }
   await saveForm<PlotOverride>({

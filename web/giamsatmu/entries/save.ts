@@ -35,7 +35,7 @@ export const findingBase = ({ day, team, point, worker }: Place) => ({
   toTen: point ? toName(point) : '',
   congNhanId: worker,
   congNhan: worker ? cnName(worker) : '',
-  nguoiNhap: me.record?.name ?? '',
+  nguoiNhap: me.name,
   uid: me.id,
 })
 

@@ -9,8 +9,15 @@ import { redraw, typed } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
 import { isAdmin } from '#giamsatmu/page'
-import { type Department, DEPARTMENTS, type Position, POSITIONS } from '#records/departments'
-import { canAct, isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import {
+  type Department,
+  DEPARTMENTS,
+  type Position,
+  POSITIONS,
+  nameOfDepartment,
+  nameOfPosition,
+} from '#records/departments'
+import { canAct, isEmployed, type Personnel, PERSONNEL, nameOfPerson, employeeNumber } from '#records/personnel'
 import { type MinutesMember, type MinutesRole, SUPERVISION_MINUTES } from '#records/supervision-minutes'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { db, doc, FieldPath, runTransaction, serverTimestamp, updateDoc } from '#utils/db'
@@ -34,8 +41,6 @@ import { _bbModal } from './modal'
 import { sendBlocks } from './saving'
 
 const people: Person[] = []
-const nameOf = ({ name, ten, tenChucVu }: Position & { ten?: string; tenChucVu?: string } = {}) =>
-  name || ten || tenChucVu || ''
 
 /** Who works here now; read once. A failed reading is tried again by the next call. */
 export async function bbNapNhanSu(): Promise<Person[]> {
@@ -43,22 +48,22 @@ export async function bbNapNhanSu(): Promise<Person[]> {
   const none = () => []
   try {
     const [staff, positions, departments] = await Promise.all([
-      CatalogCache.list<Personnel & { id: string; ten?: string }>(db, PERSONNEL),
+      CatalogCache.list<Personnel & { id: string }>(db, PERSONNEL),
       CatalogCache.list<Position & { id: string }>(db, POSITIONS).catch(none),
       CatalogCache.list<Department & { id: string }>(db, DEPARTMENTS).catch(none),
     ])
-    const position = new Map(positions.map((one) => [one.id, nameOf(one)]))
-    const department = new Map(departments.map((one) => [one.id, nameOf(one as Position)]))
+    const position = new Map(positions.map((one) => [one.id, nameOfPosition(one)]))
+    const department = new Map(departments.map((one) => [one.id, nameOfDepartment(one)]))
     const found = staff
       .filter(isEmployed)
-      .map(({ id, hoTen, name, ten, position: job, department: at, ...person }) => ({
-        uid: id,
+      .map((person) => ({
+        uid: person.id,
         cannotAct: !canAct(person),
-        ten: hoTen || name || ten || '',
-        ma: person.employeeCode || person.code || '',
-        // Null in older records.
-        chucVu: position.get(job!) ?? (job && job.length < 25 ? job : ''),
-        phong: department.get(at!) ?? '',
+        ten: nameOfPerson(person),
+        ma: employeeNumber(person),
+        chucVu:
+          position.get(person.position!) ?? (person.position && person.position.length < 25 ? person.position : ''),
+        phong: department.get(person.department!) ?? '',
       }))
       .filter((one) => one.ten)
     if (!people.length) people.push(...found.sort(byText((one) => one.ten)))

@@ -5,7 +5,7 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { type Personnel, PERSONNEL, mainAssignment } from '#records/personnel'
 import {
   bareSignature,
   SIGNER_IDENTITY,
@@ -88,7 +88,7 @@ export async function bbDanhTinh(): Promise<Identity> {
     const own = await read<Personnel & { positionName?: string }>(PERSONNEL, uid)
     phoneNumber ||= own.phone?.replace(/[^\d+]/g, '')
     email ||= (own.personalEmail || own.email)?.trim()
-    position ||= own.positionName || own.assignments?.find(({ isPrimary }) => isPrimary)?.positionName
+    position ||= own.positionName || mainAssignment(own)?.positionName
   }
   return {
     ...(phoneNumber && { phoneNumber }),

@@ -1,6 +1,6 @@
 // Who may sign for which department, from the personnel records.
 import type { Department } from '#records/departments'
-import { type EmployeePosition, isEmployed, type Personnel } from '#records/personnel'
+import { type EmployeePosition, isEmployed, type Personnel, nameOfPerson } from '#records/personnel'
 import { byText, documentId, unaccented } from '#utils/text'
 import { CD_THAP } from '#hosomuasam/constants'
 
@@ -61,7 +61,7 @@ export function dsNhanSu(people: Row<Personnel>[], further: EmployeePosition[]):
         if (!cv || CD_THAP.test(cv) || cds.some((one) => one.cv === cv && one.phong === phong)) continue
         cds.push({ cv, phong, dept: held.departmentId ?? '' })
       }
-      const ten = (person.hoTen || person.name || '').trim()
+      const ten = nameOfPerson(person).trim()
       return { id: person.id, ten, xh: xungHo(ten, person.gender), cds }
     })
     .filter(({ ten, cds }) => ten && cds.length && !/^test/i.test(ten))
@@ -70,7 +70,7 @@ export function dsNhanSu(people: Row<Personnel>[], further: EmployeePosition[]):
 
 /** Names of those who have left, unless somebody who works here bears the same one. */
 export function namesOfLeavers(people: Row<Personnel>[]): string[] {
-  const nameOf = (person: Personnel) => (person.hoTen || person.name || '').trim()
+  const nameOf = (person: Personnel) => nameOfPerson(person).trim()
   const here = new Set(people.filter(isEmployed).map(nameOf))
   return people.map(nameOf).filter((name) => name && !here.has(name))
 }

@@ -4,9 +4,8 @@ import { openDialog } from '#components/dialog'
 import { personPicker } from '#components/fields/person-picker'
 import { showToast } from '#components/toast'
 import { henLuu, luuGoi, page, seesAllPackages } from '#hosomuasam/page'
-import { canAct, type Personnel, PERSONNEL, roleOf } from '#records/personnel'
+import { canAct, type Personnel, PERSONNEL, roleOf, nameOfPerson } from '#records/personnel'
 import type { DepartmentAccess } from '#records/rights'
-import { userName } from '#utils/current-user'
 import { db, doc, getDoc } from '#utils/db'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { reasonOf } from '#utils/reason'
@@ -25,7 +24,7 @@ async function colleagues(owner: string) {
     .filter((one) => canAct(one) && opens(one) && one.id !== owner)
     .map(({ id, employeeCode: ma, assignments: [held] = [], ...one }) => ({
       uid: id,
-      ten: userName(one),
+      ten: nameOfPerson(one),
       ma,
       chucVu: held?.positionName,
       phong: held?.departmentName,

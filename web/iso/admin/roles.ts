@@ -14,7 +14,7 @@ import { ISO_APP, type IsoPerson } from '#iso/core/roles'
 import { getDeptName, getPersonName } from '#iso/names'
 import { allPersonnel, loaded } from '#iso/page'
 import { personItemsOf } from '#iso/pickers/people'
-import { PERSONNEL } from '#records/personnel'
+import { PERSONNEL, nameOfPerson } from '#records/personnel'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { fetchFunction } from '#utils/server/functions'
 import { publish } from '#utils/modules'
@@ -34,7 +34,7 @@ const _isoRolesOf = (person: Pick<IsoPerson, 'appRolesCache'> | undefined) =>
   person?.appRolesCache?.[ISO_APP_ID]?.roles ?? []
 const nameOf = (uid: string) => {
   const person = personOf(uid)
-  return person ? person.hoTen || person.name || '' : uid
+  return person ? nameOfPerson(person) : uid
 }
 
 let chosen = ''

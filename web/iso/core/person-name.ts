@@ -1,5 +1,5 @@
 // What a person is called in the management system, for its page and for the access rules.
-import type { Personnel } from '#records/personnel'
+import { type Personnel, nameOfPerson } from '#records/personnel'
 
 /** Older lists carry the employee number or a remark behind the name: "Nguyễn Văn A (NV0012)", "A - NV0012". */
 export const cleanPersonName = (raw: unknown) =>
@@ -10,5 +10,4 @@ export const cleanPersonName = (raw: unknown) =>
     .trim()
 
 type Named = Pick<Personnel, 'hoTen' | 'name' | 'username' | 'email'> & { id?: string }
-export const personLabel = (person: Named) =>
-  cleanPersonName(person.hoTen || person.name) || person.username || person.email || person.id || ''
+export const personLabel = (person: Named) => cleanPersonName(nameOfPerson(person)) || person.id || ''

@@ -45,13 +45,13 @@ export async function archiveCurrentVersion(document?: IsoDocument, changeNote =
 
 /** Completes an entry of the history with who acts, and when. */
 export function completeHistoryEntry(entry: Omit<IsoStep, 'timestamp'> & { timestamp?: unknown }) {
-  const { hoTen, name, department, email } = me.record ?? {}
+  const { department, email } = me.record ?? {}
   const fromDept = entry.fromDept ?? getDeptName(department)
   const fromEmail = entry.fromEmail ?? email
   return {
     ...entry,
     fromUid: entry.fromUid ?? me.id,
-    fromName: entry.fromName ?? cleanPersonName(hoTen || name),
+    fromName: entry.fromName ?? cleanPersonName(me.name),
     ...(fromDept && { fromDept }),
     ...(fromEmail && { fromEmail }),
     timestamp: entry.timestamp ?? serverTimestamp(),

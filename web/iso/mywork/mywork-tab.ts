@@ -131,8 +131,7 @@ export function view() {
   const work = myWork()
   const total = countOf(work)
   const known = !!work && isKnown(...GATHERED)
-  const { hoTen, name } = me.record ?? {}
-  const person = cleanPersonName(hoTen || name)
+  const person = cleanPersonName(me.name)
   const offered = sections.filter((one) => !one.for || one.for())
   return html`<div id="myWorkContainer" class="d-grid gap-3">
     <div class="k-bar align-items-center">

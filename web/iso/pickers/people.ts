@@ -4,7 +4,7 @@ import { drafterOf, mayApproveFor } from '#iso/documents/core/workflow'
 import { getDeptName, personLabel } from '#iso/names'
 import { allDepartments, allPersonnel, hasIsoRole, isIsoAdmin } from '#iso/page'
 import type { IsoDocument } from '#records/iso-documents'
-import { canAct, cannotActNote } from '#records/personnel'
+import { canAct, cannotActNote, employeeNumber } from '#records/personnel'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { me } from '#utils/me'
 import { toldApart } from '#utils/lists/namesakes'
@@ -38,7 +38,7 @@ export const personItemsOf = (department = '', keep = '') =>
   once(`${department}|${keep}`, () => makePeople(department, keep))
 
 function makePeople(department: string, keep: string): SelectItem[] {
-  const shown = toldApart(allPersonnel, (one) => ({ name: personLabel(one), code: one.employeeCode || one.code }))
+  const shown = toldApart(allPersonnel, (one) => ({ name: personLabel(one), code: employeeNumber(one) }))
   const item = (person: (typeof allPersonnel)[number]): SelectItem => ({
     value: person.id,
     text: `${shown(person)}${person.id === me.id ? ' [chính tôi]' : ''}${cannotActNote(person)}`,

@@ -105,14 +105,13 @@ export async function onPickUserSignature(event: { target: unknown }) {
   const problem = signatureProblem(file)
   if (problem === 'type') return showToast('Chỉ chấp nhận PNG hoặc JPG', 'error')
   if (problem) return showToast('File chữ ký không được lớn hơn 1MB', 'error')
-  const { hoTen, name = '' } = me.record ?? {}
   const progress = (share: number) => {
     sent = share
     redraw()
   }
   progress(0)
   try {
-    await storeSignature(file, { uid: me.id, userName: hoTen || name, progress })
+    await storeSignature(file, { uid: me.id, userName: me.name, progress })
     showToast('✅ Đã cập nhật chữ ký cá nhân', 'success')
   } catch (error) {
     showToast(`Lỗi upload chữ ký: ${reasonOf(error)}`, 'error')

@@ -1,11 +1,9 @@
 // Departments as the console offers them, and which one a computer belongs to by the name that its agent was told.
-import { type Department } from '#records/departments'
+import { type Department, nameOfDepartment } from '#records/departments'
 import type { ItDevice } from '#records/it-assets'
 import { byText, compareText, unaccented } from '#utils/text'
 
 type Named = Department & { id: string }
-
-export const departmentName = ({ name, tenDonVi, tenPhongBan }: Department) => name || tenDonVi || tenPhongBan || ''
 
 /** By factory, in the order of their codes; first those without one. */
 export function departmentGroups(departments: readonly Named[], factoryName: (code: string) => string) {
@@ -14,7 +12,7 @@ export function departmentGroups(departments: readonly Named[], factoryName: (co
     label: code ? factoryName(code) : '(Khác)',
     items: departments
       .filter(({ factory = '' }) => factory === code)
-      .map((one) => ({ value: one.id, label: departmentName(one) || one.id }))
+      .map((one) => ({ value: one.id, label: nameOfDepartment(one) || one.id }))
       .sort(byText(({ label }) => label)),
   }))
 }
@@ -31,7 +29,7 @@ export interface Match {
 export function matchByName(devices: readonly (ItDevice & { id: string })[], departments: readonly Named[]) {
   const byName = new Map<string, string[]>()
   for (const one of departments) {
-    const name = norm(departmentName(one))
+    const name = norm(nameOfDepartment(one))
     if (name) byName.set(name, [...(byName.get(name) ?? []), one.id])
   }
   const found: Match[] = []

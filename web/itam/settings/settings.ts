@@ -12,7 +12,7 @@ import { applyItamPerms, ItamAccess, itamGuard } from '#itam/access'
 import { keywordLines } from '#itam/core/watchlist'
 import { page } from '#itam/page'
 import { IT_CONFIG, type ItSettings, type Viewer } from '#records/it-assets'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { type Personnel, PERSONNEL, nameOfPerson } from '#records/personnel'
 import { showDayTime } from '#utils/dates'
 import {
   answered,
@@ -165,8 +165,8 @@ export async function addViewer() {
   try {
     const person = (await personBy('email', name)) ?? (await personBy('username', name))
     if (!person) return showToast(`Không tìm thấy nhân viên với email/username: ${name}`, 'error')
-    const { name: called, hoTen, username, email = '' } = person.data() as Personnel
-    await changeViewers(person.id, { uid: person.id, name: called || hoTen || username || '', email })
+    const found = person.data() as Personnel
+    await changeViewers(person.id, { uid: person.id, name: nameOfPerson(found), email: found.email ?? '' })
   } catch (error) {
     return fail(error)
   }

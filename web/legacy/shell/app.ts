@@ -9,7 +9,7 @@ import { Personnel } from '#legacy/personnel/personnel'
 import { Auth, type Profile } from '#legacy/sign-in/auth'
 import { Helpers } from '#legacy/utilities/helpers'
 import { asTyped } from '#legacy/utilities/validation'
-import { isEmployed, type Personnel as Person } from '#records/personnel'
+import { isEmployed, type Personnel as Person, nameOfPerson } from '#records/personnel'
 import { PAGE_VISITS } from '#records/sessions'
 import { Toast } from '#components/toast'
 import { deviceText } from '#utils/device-store'
@@ -135,15 +135,16 @@ function showLoginScreen() {
 
 function updateUserInfo(profile: Profile | null | undefined) {
   if (!profile) return
-  const { hoTen, username, role = '' } = profile
+  const { role = '' } = profile
+  const name = nameOfPerson(profile)
   const say = (id: string, text: string | undefined) => {
     const element = byId(id)
     if (element) element.textContent = asTyped(text)
   }
-  say('loggedInName', hoTen || username)
-  say('userDisplayName', hoTen || username)
+  say('loggedInName', name)
+  say('userDisplayName', name)
   say('loggedInRole', Object.hasOwn(Personnel.ROLES, role) ? Personnel.ROLES[role]!.label : role)
-  if (hoTen) say('userAvatar', hoTen.slice(0, 1).toUpperCase())
+  if (name) say('userAvatar', name.slice(0, 1).toUpperCase())
 }
 
 /** Whose documents this page keeps: the SDK has one store per page, and each person a store of his own. */

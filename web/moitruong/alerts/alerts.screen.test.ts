@@ -43,7 +43,7 @@ test('a failed read keeps what was known and never looks like clean water; who d
     },
     { as: person },
   )
-  page.currentUser = setCurrentUser('ca', { ...person, name: 'Ca' })
+  setCurrentUser('ca', person)
   page.mayWork = true
   backend.documents.set(access, { departments: [] })
   await loadAlerts()

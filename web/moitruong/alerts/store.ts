@@ -1,5 +1,6 @@
 // The alerts that the server raised, and their acknowledgement.
 import { askReason } from '#components/dialog'
+import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -55,7 +56,7 @@ export async function ackAlert(id: string) {
     optional: true,
   })
   if (note === null) return
-  const handled = { status: 'resolved', resolvedBy: page.currentUser?.name ?? '', resolvedNote: note.trim() } as const
+  const handled = { status: 'resolved', resolvedBy: me.name, resolvedNote: note.trim() } as const
   try {
     await runTransaction(db, async (transaction) => {
       const place = doc(db, ENV_ALERTS, id)

@@ -4,8 +4,8 @@ import { failure, redraw, skeleton } from '#components/screens'
 import { AUDIT_KEPT, type AuditEntry } from '#records/environment'
 import { showDayTime } from '#utils/dates'
 import { db, getDoc, runTransaction } from '#utils/db'
+import { me } from '#utils/me'
 import { rightNow } from '#utils/server/server-clock'
-import { page } from '#moitruong/page'
 import { card } from './setting-form'
 import { place } from './store'
 
@@ -30,8 +30,7 @@ export async function loadAudit() {
 
 /** A change stays saved when its entry is not. */
 export async function writeAudit(action: string, detail = '') {
-  const user = page.currentUser?.name ?? ''
-  const entry: AuditEntry = { ts: rightNow(), user, action, detail }
+  const entry: AuditEntry = { ts: rightNow(), user: me.name, action, detail }
   await runTransaction(db, async (transaction) => {
     const stored = ((await transaction.get(place('auditLog'))).data()?.entries ?? []) as AuditEntry[]
     transaction.set(place('auditLog'), { entries: [...stored, entry].slice(-AUDIT_KEPT) })

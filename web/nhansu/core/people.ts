@@ -1,6 +1,13 @@
 // Who somebody is and where he belongs, from the stored records; searching and sorting people.
 import type { Department, FactoryRecord, Position, Team } from '#records/departments'
-import type { Assignment, EmployeePosition, Personnel, PersonnelPrivate } from '#records/personnel'
+import {
+  type Assignment,
+  type EmployeePosition,
+  type Personnel,
+  type PersonnelPrivate,
+  nameOfPerson,
+  employeeNumber,
+} from '#records/personnel'
 import { dayOf, type StoredDate, thisMoment, today } from '#utils/dates'
 import { compareText, matchesQuery } from '#utils/text'
 
@@ -26,8 +33,8 @@ export function employeeOf(record: Row<Personnel>, positions: readonly Row<Emplo
   return {
     ...record,
     // Older imports have left numbers there: one of them would stop the whole list.
-    hoTen: String(record.hoTen || record.name || ''),
-    employeeCode: String(record.employeeCode || record.code || ''),
+    hoTen: String(nameOfPerson(record)),
+    employeeCode: String(employeeNumber(record)),
     disabled: isOut(record),
     concurrentPositions: [...positions],
   }

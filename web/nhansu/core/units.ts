@@ -1,4 +1,5 @@
 // The company as a tree: factories, departments, teams, each with a head count; and the people of one of its units.
+import { nameOfDepartment } from '#records/departments'
 import { factoryOf, type DepartmentRow, type Employee, type FactoryRow, type TeamRow, worksIn } from './people'
 
 export interface Unit {
@@ -30,8 +31,6 @@ const place = ({ order }: { order?: number | null }) => order ?? Infinity
 /** What has no order stands last, in its former sequence. */
 export const sortByOrder = <One extends { order?: number | null }>(nodes: readonly One[]): One[] =>
   [...nodes].sort((a, b) => (place(a) === place(b) ? 0 : place(a) - place(b)))
-
-export const nameOf = ({ name, tenDonVi, tenPhongBan, id }: DepartmentRow) => name || tenDonVi || tenPhongBan || id
 
 /** What is to be asked before a production shift gets another code: plans, sheets and counts of bales keep the one that they have. */
 export const recodedShift = ({ type, code: known }: Partial<DepartmentRow> = {}, code = '') =>
@@ -104,7 +103,7 @@ function treeOf(everybody: readonly Employee[], { departments, teams, factories 
     return {
       type: 'department',
       id: one.id,
-      label: nameOf(one),
+      label: nameOfDepartment(one),
       icon: '🏢',
       order: one.order,
       ...under,

@@ -5,10 +5,11 @@ import { type Form, ModalForm } from '#components/forms/modal-form'
 import { mayBeNamed } from '#components/forms/same-name'
 import { showToast } from '#components/toast'
 import type { Employee, TeamRow } from '#nhansu/core/people'
-import { nameOf, recodedShift } from '#nhansu/core/units'
+import { recodedShift } from '#nhansu/core/units'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
+import { nameOfDepartment } from '#records/departments'
 import {
   confirmDeletion,
   departmentChoices,
@@ -68,15 +69,17 @@ export function openDeptForm(id?: string) {
     async onSave(typed) {
       const fields = {
         name: text(typed.name),
-        ...(stored?.tenPhongBan && { tenPhongBan: text(typed.name) }), // the procedures read an older name first
+        ...(stored?.tenPhongBan && { tenPhongBan: text(typed.name) }), // the server finds it by either
         code: text(typed.code),
         order: wholeNumber(typed.order),
         factory: text(typed.factory),
         description: text(typed.description),
       }
       if (!fields.name) return wrong(department!, 'name', 'Nhập tên phòng ban')
-      const others = NhansuState.departments.filter((one) => (one.factory ?? '') === fields.factory).map(nameOf)
-      if (!(await mayBeNamed(fields.name, others, department!, stored && nameOf(stored)))) return false
+      const others = NhansuState.departments
+        .filter((one) => (one.factory ?? '') === fields.factory)
+        .map(nameOfDepartment)
+      if (!(await mayBeNamed(fields.name, others, department!, stored && nameOfDepartment(stored)))) return false
       if (!(await askOnce(recodedShift(stored, fields.code), department!))) return false
       return store(async () => {
         const saved = await NhansuServices.saveDepartment(id, fields, stored)
@@ -84,7 +87,7 @@ export function openDeptForm(id?: string) {
       }, '')
     },
   })
-  department.open(stored && { ...stored, name: stored.name || stored.tenDonVi || stored.tenPhongBan })
+  department.open(stored && { ...stored, name: nameOfDepartment(stored) })
 }
 
 let factory: Form | undefined

@@ -9,6 +9,7 @@ import { guards, leads, reviews, seesEverybody } from '#diemdanh/core/roles'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
+import { nameOfPosition } from '#records/departments'
 import { confirmDeletion, positionsByLevel, store, wholeNumber, wrong } from './shared'
 
 let form: Form | undefined
@@ -58,14 +59,13 @@ export function openPosForm(id?: string) {
         description: String(typed.description ?? '').trim(),
       }
       if (!fields.name) return wrong(form!, 'name', 'Nhập tên chức vụ')
-      const others = NhansuState.positions.map((one) => one.name || one.tenChucVu)
-      if (!(await mayBeNamed(fields.name, others, form!, stored?.name || stored?.tenChucVu))) return false
-      if (stored && !(await askOnce(renamed(stored.id, stored.name || stored.tenChucVu || '', fields.name), form!)))
-        return false
+      const others = NhansuState.positions.map(nameOfPosition)
+      if (!(await mayBeNamed(fields.name, others, form!, nameOfPosition(stored)))) return false
+      if (stored && !(await askOnce(renamed(stored.id, nameOfPosition(stored), fields.name), form!))) return false
       return store(() => NhansuServices.savePosition(id, fields, stored), '')
     },
   })
-  form.open(stored && { ...stored, name: stored.name || stored.tenChucVu })
+  form.open(stored && { ...stored, name: nameOfPosition(stored) })
 }
 
 export function openPositionsList() {
@@ -88,11 +88,11 @@ export function openPositionsList() {
               ${repeat(
                 all,
                 ({ id }) => id,
-                ({ id, name, tenChucVu, level, code }) =>
+                ({ id, level, code, ...one }) =>
                   html`<li class="list-group-item d-flex align-items-center gap-2">
                     <span class="flex-fill">
                       💼
-                      <b>${name || tenChucVu || id}</b>
+                      <b>${nameOfPosition(one)}</b>
                       ${level ? html`<span class="k-st info">Bậc ${level}</span>` : nothing}
                       <span class="d-block text-secondary"
                         >${holdersOf(id)} nhân viên${code ? ` · ${code}` : nothing}</span

@@ -1,12 +1,13 @@
 // What the dialogs of the personnel page share: what is said after a save, the confirmation, and their choices.
 import { html } from 'lit-html'
 import { ask } from '#components/dialog'
+import { nameOfDepartment, nameOfPosition } from '#records/departments'
 import { reasonOf } from '#utils/reason'
 import type { Choice } from '#components/choices'
 import type { Form } from '#components/forms/modal-form'
 import { showToast } from '#components/toast'
 import { byName } from '#nhansu/core/people'
-import { nameOf, sortByOrder } from '#nhansu/core/units'
+import { sortByOrder } from '#nhansu/core/units'
 import { NhansuMain } from '#nhansu/page'
 import { NhansuState } from '#nhansu/state'
 import { toldApart } from '#utils/lists/namesakes'
@@ -62,15 +63,15 @@ export const factoryOf = (department: string | undefined) => NhansuState.dept(de
 export const departmentChoices = (departments = sortByOrder(NhansuState.departments)): Choice[] =>
   departments.map((one) => {
     const factory = NhansuState.getFactories().find(({ id }) => id === one.factory)?.name
-    const name = nameOf(one)
+    const name = nameOfDepartment(one)
     return { value: one.id, label: factory && factory !== name ? `${name} (${factory})` : name }
   })
 export const factoryChoices = (): Choice[] =>
   NhansuState.getFactories().map(({ id, name }) => ({ value: id, label: name || id }))
 export const positionChoices = (): Choice[] =>
-  positionsByLevel().map(({ id, name, tenChucVu, level }) => ({
-    value: id,
-    label: `${name || tenChucVu || id}${level ? ` (Bậc ${level})` : ''}`,
+  positionsByLevel().map((one) => ({
+    value: one.id,
+    label: `${nameOfPosition(one)}${one.level ? ` (Bậc ${one.level})` : ''}`,
   }))
 export const teamChoices = (department: string): Choice[] =>
   sortByOrder(NhansuState.allTeams.filter((team) => team.department === department)).map(({ id, name = id }) => ({

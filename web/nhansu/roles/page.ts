@@ -15,10 +15,10 @@ import {
   type Row,
   type TeamRow,
 } from '#nhansu/core/people'
-import { nameOf, sortByOrder } from '#nhansu/core/units'
-import { DEPARTMENTS, FACTORIES, POSITIONS, TEAMS } from '#records/departments'
+import { sortByOrder } from '#nhansu/core/units'
+import { DEPARTMENTS, FACTORIES, POSITIONS, TEAMS, nameOfDepartment, nameOfPosition } from '#records/departments'
 import { COL } from '#records/garden'
-import { EMPLOYEE_POSITIONS, type EmployeePosition, type Personnel, PERSONNEL } from '#records/personnel'
+import { EMPLOYEE_POSITIONS, type EmployeePosition, type Personnel, PERSONNEL, nameOfPerson } from '#records/personnel'
 import {
   type DepartmentAccess,
   PERMISSION_LOG,
@@ -32,7 +32,6 @@ import {
   type UserRoles,
 } from '#records/rights'
 import type { Unit } from '#records/units'
-import { userName as myName } from '#utils/current-user'
 import { addDoc, collection, db, serverTimestamp } from '#utils/db'
 import { toldApart } from '#utils/lists/namesakes'
 import { readMany } from '#utils/lists/whole-collection'
@@ -122,7 +121,7 @@ export async function loadAll() {
       )
       .sort(byName)
     const held = new Map(users.map((user) => [user.id, positionsOf(user, [])]))
-    called = toldApart<Personnel>(users, (one) => ({ name: plainName(one), code: one.employeeCode || one.username }))
+    called = toldApart<Personnel>(users, (one) => ({ name: nameOfPerson(one), code: one.employeeCode || one.username }))
     Object.assign(page, {
       state: 'ready',
       users,
@@ -168,24 +167,17 @@ export const appChoices = () => applications.map(({ id, icon, name }) => ({ valu
 export const rolesOf = (appId: string) => page.definitions.filter((one) => one.appId === appId)
 export const roleName = (appId: string, role: string) =>
   rolesOf(appId).find(({ roleId }) => roleId === role)?.roleName || role
-const plainName = (user: Personnel) => user.hoTen || user.name || user.username || ''
-let called = plainName
+let called: (user: Personnel) => string = nameOfPerson
 /** With his number where somebody else has the same name: rights must not go to the other one. */
 export const userName = (user: Personnel | undefined) => (user ? called(user) : '')
 export const userById = (id: string | undefined) => page.users.find((one) => one.id === id)
-export const deptName = (id: string | undefined) => {
-  const found = page.departments.find((one) => one.id === id)
-  return found ? nameOf(found) : ''
-}
+export const deptName = (id: string | undefined) => nameOfDepartment(page.departments.find((one) => one.id === id))
 /** Shifts of different factories have the same names. */
 export const unitName = (one: DepartmentRow) => {
   const factory = page.factories.find(({ id }) => id === one.factory)?.name
-  return factory && factory !== nameOf(one) ? `${nameOf(one)} (${factory})` : nameOf(one)
+  return factory && factory !== nameOfDepartment(one) ? `${nameOfDepartment(one)} (${factory})` : nameOfDepartment(one)
 }
-export const posName = (id: string | undefined) => {
-  const found = page.positions.find((one) => one.id === id)
-  return found?.name || found?.tenChucVu || id || ''
-}
+export const posName = (id = '') => nameOfPosition(page.positions.find((one) => one.id === id)) || id
 
 /** May the people of a department use the application? */
 export const deptCanUseApp = (department: string | undefined, appId: string) =>
@@ -215,7 +207,7 @@ export async function logAudit(
   changes: RightsChange['changes'] = {},
 ) {
   const { id = '', email = '' } = me.record ?? {}
-  const entry = { action, actor: { userId: id, email, name: myName() }, appId, target, changes, ip: 'admin-v2' }
+  const entry = { action, actor: { userId: id, email, name: me.name }, appId, target, changes, ip: 'admin-v2' }
   try {
     await addDoc.later(collection(db, PERMISSION_LOG), { ...entry, timestamp: serverTimestamp() } satisfies object)
   } catch (error) {

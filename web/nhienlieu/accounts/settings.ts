@@ -94,7 +94,6 @@ export async function luuThietLap() {
   if (litres === null || litres < 0) return showToast('Hạn mức ứng trước phải ≥ 0.', 'error')
   if (!(await startAgreed(start, was.ngayBatDau))) return
   const hanMuc = round(litres, 1)
-  const { name, hoTen, username } = me.record!
   try {
     const store = async (transaction: Transaction) => {
       const stored = ((await transaction.get(place())).data() as WalletSettings | undefined) ?? {}
@@ -105,7 +104,7 @@ export async function luuThietLap() {
         hanMucUngMacDinh: hanMuc === was.hanMuc ? (stored.hanMucUngMacDinh ?? 0) : hanMuc,
         quanLy: merge({ shown: was.quanLy, mine: lists.quanLy, stored: stored.quanLy ?? [] }),
         xem: merge({ shown: was.xem, mine: lists.xem, stored: stored.xem ?? [] }),
-        nguoiSua: name || hoTen || username || '',
+        nguoiSua: me.name,
       }
       transaction.set(place(), { ...next, capNhat: serverTimestamp() }, { merge: true })
       return { ...stored, ...next }

@@ -49,8 +49,7 @@ export async function moSuaDanhMuc() {
 
   async function luuDanhMuc() {
     const form = { nhom: rows.map(groupIn).filter(({ ten }) => ten), xe: vehicles }
-    const { name, username } = me.record!
-    const nguoiSua = name || username || ''
+    const nguoiSua = me.name
     const check = (groups: readonly CustomerGroup[], was: CatalogAdditions) => {
       const shared = customerOfTwo(groups)
       if (shared && !customerOfTwo(was.nhom)) throw new Error(`khách hàng “${shared}” đang ở hai nhóm.`)

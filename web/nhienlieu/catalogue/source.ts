@@ -66,13 +66,8 @@ async function doiNguonIPS() {
         }
       : { title: 'Quay về lấy số từ SmartGas?' }
   if (!(await ask(question))) return
-  const { name, username } = me.record!
   try {
-    await setDoc(
-      place(),
-      { nguon, doiNguonLuc: serverTimestamp(), doiNguonBoi: name || username || '' },
-      { merge: true },
-    )
+    await setDoc(place(), { nguon, doiNguonLuc: serverTimestamp(), doiNguonBoi: me.name }, { merge: true })
     page.cfgIPS = { ...page.cfgIPS, nguon }
     redraw()
   } catch (error) {

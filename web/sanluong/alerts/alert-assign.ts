@@ -7,12 +7,11 @@ import { typed } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { type Alert, SanluongAlerts } from './alerts'
 import { alertHolder } from './core/alert-rules'
-import { cannotActNote } from '#records/personnel'
+import { cannotActNote, nameOfPerson } from '#records/personnel'
 import { doiName, toName } from '#sanluong/core/names'
 import { DOIS, TOS } from '#sanluong/page'
 import {
   departmentName,
-  personName,
   distinctName,
   positionName,
   allPeople,
@@ -30,10 +29,10 @@ const STAFF_LEVELS = [5, 6]
 
 const named = (user: AccountHolder) => `${distinctName(user)} — ${positionName(user) || 'chưa rõ chức vụ'}`
 const people = (test: (user: AccountHolder) => boolean) =>
-  allPeople.filter((user) => canHandleAlerts(user) && test(user)).sort(byText(personName))
+  allPeople.filter((user) => canHandleAlerts(user) && test(user)).sort(byText(nameOfPerson))
 const head = (id: string) => {
   const user = allPeople.find((one) => one.id === id)
-  return user && { toId: id, name: personName(user) }
+  return user && { toId: id, name: nameOfPerson(user) }
 }
 
 /** Who has the alert already stays in the list. */

@@ -6,17 +6,9 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { type AlertRouting, COL } from '#records/garden'
-import { cannotActNote } from '#records/personnel'
+import { cannotActNote, nameOfPerson } from '#records/personnel'
 import { SanluongAlerts } from './alerts'
-import {
-  distinctName,
-  personName,
-  positionName,
-  allPeople,
-  canHandleAlerts,
-  loadPermMeta,
-  loadPeople,
-} from '#sanluong/people'
+import { distinctName, positionName, allPeople, canHandleAlerts, loadPermMeta, loadPeople } from '#sanluong/people'
 import { thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
 import { publish } from '#utils/modules'
@@ -30,9 +22,9 @@ const isDirector = (position: string) => /giam doc|hoi dong quan tri/.test(unacc
 function _alPersonOptions(savedId = '', savedName = '') {
   const active = allPeople.filter(canHandleAlerts)
   const board = active.filter((user) => isDirector(positionName(user)))
-  const people = (board.length ? board : active).sort(byText(personName))
+  const people = (board.length ? board : active).sort(byText(nameOfPerson))
   const options = people.map((user) => ({ value: user.id, label: `${distinctName(user)} — ${positionName(user)}` }))
-  const chosen = savedId || (people.find((user) => personName(user) === savedName)?.id ?? '')
+  const chosen = savedId || (people.find((user) => nameOfPerson(user) === savedName)?.id ?? '')
   if ((savedId || savedName) && !people.some(({ id }) => id === chosen))
     options.push({
       value: savedId || `ten:${savedName}`,
@@ -97,7 +89,7 @@ export async function openAlRoute() {
                   const { value } = target as HTMLSelectElement
                   const user = allPeople.find(({ id }) => id === value)
                   const kept = value === before && value ? stored[k] : undefined // also who is no longer in the list
-                  chosen.set(k, kept ?? (user && { name: personName(user), toId: user.id }))
+                  chosen.set(k, kept ?? (user && { name: nameOfPerson(user), toId: user.id }))
                 }}
               >
                 ${choices(options, now, '— Không chỉ định —')}

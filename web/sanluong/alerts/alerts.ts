@@ -1,5 +1,6 @@
 // Garden alerts: reporting, giving them to somebody, the report of the result, its approval.
 import { ALERTS, type AlertEntry, type Assignee, type GardenAlert, OPEN_STATUSES } from '#records/alerts'
+import { nameOfPerson, type Personnel } from '#records/personnel'
 import { unitIdByName } from '#sanluong/core/names'
 import {
   answered,
@@ -73,14 +74,10 @@ let open: Alert[] = []
 /** An empty list says nothing before the alerts were read. */
 let loaded = false
 let byLot: Record<string, number> = {}
-let currentUser: () => { id?: string; name?: string; hoTen?: string; username?: string } | null | undefined = () =>
-  me.record
+let currentUser: () => (Personnel & { id?: string }) | null | undefined = () => me.record
 let changed = () => {}
 
-const author = () => {
-  const { id = '', name, hoTen, username } = currentUser() ?? {}
-  return { id, name: name || hoTen || username || '' }
-}
+const author = () => ({ id: currentUser()?.id ?? '', name: nameOfPerson(currentUser()) })
 const alertRef = (id: string) => doc(db, ALERTS, id)
 const entries = (id: string) => collection(db, ALERTS, id, 'comments')
 const entry = (kind: AlertEntry['kind'], text: string, imageUrl = '') => ({

@@ -74,11 +74,10 @@ export function lotAtPlace({ lat, lng }: Point): Pick<Camera, 'loCode' | 'loName
 }
 
 export function authorStamps() {
-  const user = me.record
   return {
     updatedAt: thisMoment().toISOString(),
-    updatedBy: user?.id || user?.uid || '',
-    updatedByName: user?.hoTen || user?.name || '',
+    updatedBy: me.id,
+    updatedByName: me.name,
   }
 }
 

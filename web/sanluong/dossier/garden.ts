@@ -1,6 +1,7 @@
 // What the garden page answers the dossier: its lists, names and rights, and the ways back into the page.
 import { showToast } from '#components/toast'
 import type { Lot } from '#records/lots'
+import { nameOfPerson } from '#records/personnel'
 import { doiName, toName, workerName } from '#sanluong/core/names'
 import { callTab, switchTab } from '#sanluong/frame'
 import { readGoneLot } from '#sanluong/lots/former-places'
@@ -24,12 +25,10 @@ function canEditLo(lot: { doiId?: string; toId?: string } | null | undefined) {
 
 let people: Promise<unknown> | undefined
 function userName(uid?: string) {
-  const user = me.record
   if (!uid) return ''
-  if (uid === user?.id) return user.name || user.hoTen || user.username || ''
+  if (uid === me.id) return me.name
   if (!allPeople.length) people ??= loadPeople().then(reloadTab, () => (people = undefined))
-  const other = allPeople.find(({ id }) => id === uid)
-  return other?.name || other?.hoTen || other?.username || ''
+  return nameOfPerson(allPeople.find(({ id }) => id === uid))
 }
 
 function yieldOf(code: string, key: string) {

@@ -1,5 +1,6 @@
 // `SanluongNongVu`: the farming calendar of a year: its records as they were read, who may report what, and how a task is
 // changed. Screens and outputs add their operations.
+import { nameOfPerson } from '#records/personnel'
 import { me } from '#utils/me'
 import { missingParts } from '#utils/reason'
 import { redraw } from '#components/screens'
@@ -11,7 +12,6 @@ import { lotKeyOf } from '#sanluong/core/lot-key'
 import { doiName, toName } from '#sanluong/core/names'
 import { currentLotKey, keysOfLot } from '#sanluong/lots/lot-codes'
 import { myTeams, myPoints } from '#sanluong/rights'
-import { userName } from '#utils/current-user'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { collection, db } from '#utils/db'
@@ -212,7 +212,7 @@ export const mayReportTask = ({ idphongban, idbophan }: FarmingPlan) =>
 
 export function authorStamp() {
   const user = me.record
-  return { updatedAt: thisMoment().toISOString(), updatedBy: user?.id ?? null, updatedByName: userName(user) }
+  return { updatedAt: thisMoment().toISOString(), updatedBy: user?.id ?? null, updatedByName: nameOfPerson(user) }
 }
 
 /** Shows what was said here, also while it waits. */

@@ -20,13 +20,13 @@ import {
   type YearConfig,
 } from '#records/fertiliser'
 import type { Lot } from '#records/lots'
+import { nameOfPerson } from '#records/personnel'
 import { lotKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { doiName } from '#sanluong/core/names'
 import { DOIS, catalogVersion, LOS } from '#sanluong/page'
 import { myTeams, myPoints } from '#sanluong/rights'
 import { joinWaiting } from '#sanluong/visits/visit-entry'
 import { collection, db, doc, type DocumentReference, getDocsFromServer, query, runTransaction, where } from '#utils/db'
-import { userName } from '#utils/current-user'
 import { thisMoment, today } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/page/leaving'
 import { me } from '#utils/me'
@@ -303,7 +303,7 @@ export function isWriteBlocked(): boolean {
 
 export const stamp = () => {
   const user = me.record
-  return { updatedAt: thisMoment().toISOString(), updatedBy: user?.id ?? null, updatedByName: userName(user) }
+  return { updatedAt: thisMoment().toISOString(), updatedBy: user?.id ?? null, updatedByName: nameOfPerson(user) }
 }
 
 /** What takes the writes: a batch, or a transaction. */

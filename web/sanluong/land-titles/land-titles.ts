@@ -1,9 +1,9 @@
 // `SanluongSoDat`: the company's land titles, read whole once; every question is answered from memory after that.
 import { LAND_TITLES, type LandTitle, TITLE_SCANS, type TitleFile, LAND_TITLE_FIELDS } from '#records/land-titles'
+import { nameOfPerson } from '#records/personnel'
 import { pathPart, removeFile, uploadFile } from '#utils/offline/attachments'
 import { completeRecord } from '#utils/documents/complete'
 import { collection, db, doc, runTransaction } from '#utils/db'
-import { userName } from '#utils/current-user'
 import { faultsOf } from '#utils/documents/declared'
 import { thisMoment, today } from '#utils/dates'
 import { me } from '#utils/me'
@@ -66,7 +66,7 @@ function drop() {
 
 function stamps() {
   const user = me.record
-  return { at: thisMoment().toISOString(), by: user?.id ?? '', byName: userName(user) }
+  return { at: thisMoment().toISOString(), by: user?.id ?? '', byName: nameOfPerson(user) }
 }
 
 /** The lots that a title may cover: all of the catalog, and those that only the map has. */

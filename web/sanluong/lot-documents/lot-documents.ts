@@ -33,15 +33,14 @@ export const SanluongLoDocs = {
   loaded: (code: string) => kept.loaded(lotKeyOf(code)),
   async upload(code: string, file: File, { loai = 'khac' } = {}) {
     if (!code) throw new Error('Thiếu mã lô')
-    const { id = '', name, hoTen, username } = me.record ?? {}
     const attachment = await attachFile(`sanluong/tailieu/${pathPart(code)}`, file)
     const record: LotDocument = {
       ...attachment,
       loCode: code,
       loKey: lotKeyOf(code),
       loai: SanluongLoDocs.kindOf(loai).k,
-      createdBy: id,
-      nguoi: name || hoTen || username || '',
+      createdBy: me.id,
+      nguoi: me.name,
     }
     const at = doc(collection(db, LOT_DOCUMENTS))
     try {

@@ -2,9 +2,10 @@
 import { html, nothing } from 'lit-html'
 import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'
 import { GARDEN_VISITS } from '#records/lot-visits'
+import { nameOfPerson } from '#records/personnel'
 import { visitEntry } from '#sanluong/visits/visit-entry'
 import { newCode } from '#utils/codes'
-import { type CurrentUser, userName } from '#utils/current-user'
+import { type CurrentUser } from '#utils/current-user'
 import { db, doc, type Firestore, runTransaction } from '#utils/db'
 import type { FirebaseStorage } from '#utils/server/files'
 import { tellBoth } from '#utils/together/both-told'
@@ -56,7 +57,7 @@ export const whyReadOnly = () =>
 
 const authored = (createdAt: string) => {
   const user = hostPage.getCurrentUser()
-  return { createdAt, createdBy: user?.id ?? '', createdByName: userName(user) }
+  return { createdAt, createdBy: user?.id ?? '', createdByName: nameOfPerson(user) }
 }
 
 type AnyMinutes = FertiliserMinutes | WorkMinutes

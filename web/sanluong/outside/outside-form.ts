@@ -5,6 +5,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { openDialog, showConfirm, type Dialog } from '#components/dialog'
+import { nameOfPerson } from '#records/personnel'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { drawNow, redraw, typed } from '#components/screens'
@@ -24,7 +25,6 @@ import {
   type RegisteredGarden,
 } from '#sanluong/outside/core/outside-codes'
 import { DOIS, LOS, TOS } from '#sanluong/page'
-import { userName } from '#utils/current-user'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
 import { round, showNumber } from '#utils/numbers'
@@ -281,7 +281,7 @@ function stamps() {
   return {
     updatedAt: thisMoment().toISOString(),
     updatedBy: user?.uid ?? user?.id ?? '',
-    updatedByName: userName(user),
+    updatedByName: nameOfPerson(user),
   }
 }
 

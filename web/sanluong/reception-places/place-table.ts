@@ -235,11 +235,10 @@ async function save({ blocks }: Table) {
   const question = `Gỡ hết toạ độ của ${gone.length} điểm tiếp nhận khỏi bản đồ (${some(gone, 5)})?`
   if (gone.length && !(await ask({ title: question, yes: 'Gỡ toạ độ', no: 'Giữ lại', danger: true }))) return false
 
-  const user = me.record
   const stamps = {
     updatedAt: thisMoment().toISOString(),
-    updatedBy: user?.id || user?.uid || '',
-    updatedByName: user?.hoTen || user?.name || '',
+    updatedBy: me.id,
+    updatedByName: me.name,
   }
   const catalog = new Map(TOS.map((point) => [point.idbophan, point]))
   const records = changes.map(({ block, diem }) => {

@@ -5,6 +5,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { ask, openDialog, showConfirm } from '#components/dialog'
+import { nameOfPerson } from '#records/personnel'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { numberField } from '#components/fields/number-field'
@@ -29,7 +30,7 @@ import {
 } from '#sanluong/settings/core/drc-periods'
 import { doiName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
-import { personName, allPeople, loadPeople } from '#sanluong/people'
+import { allPeople, loadPeople } from '#sanluong/people'
 import { showDay, showDayTime, thisMoment, today } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, runTransaction, writeBatch } from '#utils/db'
 import { faultsOf } from '#utils/documents/declared'
@@ -273,7 +274,7 @@ const states = {
 function editorOf({ updatedBy, source = '' }: DrcFactor) {
   if (!updatedBy) return source.startsWith('machine_') ? 'Zid Oze (máy trạm)' : source || '—'
   const user = allPeople.find(({ id }) => id === updatedBy)
-  return user ? personName(user) : updatedBy
+  return user ? nameOfPerson(user) : updatedBy
 }
 
 /** For a slip, such as a day in another century: nothing is deleted, and the log says who did it. */

@@ -1,4 +1,5 @@
 // The month of one team: what the records say, what people entered, and how both are read and stored.
+import { nameOfPerson } from '#records/personnel'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -16,7 +17,6 @@ import { formerTeams, teamsSince, withFormerTeams } from '#sanluong/core/unit-te
 import { hostPage, isOwnWork, mayWriteMinutes } from '#sanluong/minutes/host'
 import { harvestYear } from '#sanluong/yield/harvest-summary'
 import { CatalogCache } from '#utils/lists/catalog-cache'
-import { userName } from '#utils/current-user'
 import { lastDay, thisMoment } from '#utils/dates'
 import { collection, doc, getDoc, runTransaction } from '#utils/db'
 import { askBeforeLeaving } from '#utils/page/leaving'
@@ -157,7 +157,7 @@ export function chooseMonth(choice: { month?: string; team?: string }) {
 
 const stamp = () => {
   const user = hostPage.getCurrentUser()
-  return { updatedAt: thisMoment().toISOString(), updatedBy: user?.id ?? null, updatedByName: userName(user) }
+  return { updatedAt: thisMoment().toISOString(), updatedBy: user?.id ?? null, updatedByName: nameOfPerson(user) }
 }
 
 /** Rows that hold nothing go. */

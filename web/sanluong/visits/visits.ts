@@ -1,9 +1,9 @@
 // `SanluongMonitoring`: visits to garden lots, with what was looked at, found and photographed.
 import type { Declaration } from '#records/declaration'
 import { LOT_VISIT_FIELDS, type LotVisit, GARDEN_VISITS } from '#records/lot-visits'
+import { nameOfPerson } from '#records/personnel'
 import { newCode } from '#utils/codes'
 import { completeRecord } from '#utils/documents/complete'
-import { userName } from '#utils/current-user'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { db, deleteDoc, doc } from '#utils/db'
 import { faultOf } from '#utils/documents/declared'
@@ -68,7 +68,7 @@ export async function storeVisit(
     photos,
     createdAt,
     createdBy: user?.id ?? '',
-    createdByName: userName(user),
+    createdByName: nameOfPerson(user),
     updatedAt: createdAt,
     source: 'app-sanluong',
   }

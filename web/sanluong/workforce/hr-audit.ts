@@ -1,11 +1,12 @@
 // The latest events of the audit log, for administrators.
 import { openDialog, showAlert } from '#components/dialog'
 import { table } from '#components/tables/plain-table'
+import { nameOfPerson } from '#records/personnel'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { AUDIT_LOG, type AuditEntry } from '#records/audit-log'
 import type { HrGrant } from '#records/garden'
-import { personName, allPeople, loadPeople } from '#sanluong/people'
+import { allPeople, loadPeople } from '#sanluong/people'
 import { showDayTime } from '#utils/dates'
 import { collection, db, getDocsFromServer, limit, orderBy, query } from '#utils/db'
 import { publish } from '#utils/modules'
@@ -33,7 +34,7 @@ function objectOf({ target, grant, maNV, count }: Detail) {
   if (target) {
     const user = allPeople.find(({ id }) => id === target)
     const extent = grant && (grant.scope === '*' ? 'toàn bộ' : `${grant.scope.length} đội`)
-    return `${user ? personName(user) : target}${extent ? ` · ${extent}${grant.pii ? ' +PII' : ''}` : ''}`
+    return `${user ? nameOfPerson(user) : target}${extent ? ` · ${extent}${grant.pii ? ' +PII' : ''}` : ''}`
   }
   return maNV || (count === undefined ? '' : `${count} hồ sơ`)
 }

@@ -1,7 +1,6 @@
 // Accounts are closed on the personnel page, not with the worker: whoever notes that somebody leaves the gardens hears of his.
-import { hasAccount, isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import { hasAccount, isEmployed, type Personnel, PERSONNEL, nameOfPerson, employeeNumber } from '#records/personnel'
 import { CatalogCache } from '#utils/lists/catalog-cache'
-import { userName } from '#utils/current-user'
 import { db } from '#utils/db'
 import { codeKey } from '#utils/text'
 
@@ -12,10 +11,8 @@ export async function stillOpenAccounts(codes: readonly string[]): Promise<strin
   if (!codes.length) return ''
   const wanted = new Set(codes.map(codeKey))
   const people = await CatalogCache.list<Personnel>(db, PERSONNEL).catch(() => [])
-  const open = people.filter(
-    (one) => isEmployed(one) && hasAccount(one) && wanted.has(codeKey(one.employeeCode || one.code)),
-  )
-  const names = open.slice(0, NAMED).map((one) => `${userName(one)} (${one.employeeCode || one.code})`)
+  const open = people.filter((one) => isEmployed(one) && hasAccount(one) && wanted.has(codeKey(employeeNumber(one))))
+  const names = open.slice(0, NAMED).map((one) => `${nameOfPerson(one)} (${employeeNumber(one)})`)
   if (!open.length) return ''
   return `Tài khoản của ${names.join(', ')}${open.length > NAMED ? ` và ${open.length - NAMED} người nữa` : ''} vẫn đăng nhập được sau ngày nghỉ việc: ghi nghỉ việc cả ở trang Nhân sự.`
 }

@@ -8,7 +8,7 @@ import { redraw, typed as textIn } from '#components/screens'
 import { assignmentsOf } from '#nhansu/core/people'
 import { type Team, TEAMS } from '#records/departments'
 import { factories } from '#records/factories'
-import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import { isEmployed, type Personnel, PERSONNEL, nameOfPerson } from '#records/personnel'
 import * as organisation from '#sanxuat/organisation'
 import { collection, db, doc, getDocs, limit, query, serverTimestamp, setDoc } from '#utils/db'
 import { updateDoc, where } from '#utils/db'
@@ -40,7 +40,6 @@ const SHORTEST = 6
 
 const people = { rows: [] as Person[], factory: '', state: 'quiet' as ReadingState }
 
-const nameOf = ({ hoTen, name }: Personnel) => hoTen || name || ''
 const here = () => modules.currentFactory ?? ''
 
 /** Of the main assignment, as the rights read it. */
@@ -98,7 +97,7 @@ export async function openPersonnelModal(id?: string) {
   const person = people.rows.find((one) => one.id === id)
   const shown = person && {
     id: person.id,
-    hoTen: nameOf(person),
+    hoTen: nameOfPerson(person),
     factory: person.factory ?? '',
     department: departmentOf(person.department)?.id ?? person.department ?? '',
     position: person.position ?? '',
@@ -253,8 +252,8 @@ export const filterPersonnel = redraw
 export function peopleView() {
   const search = textIn(SEARCH).toLowerCase()
   const found = people.rows.filter((person) =>
-    [nameOf(person), person.phone, departmentName(person.department), positionName(person.position)].some((text) =>
-      (text ?? '').toLowerCase().includes(search),
+    [nameOfPerson(person), person.phone, departmentName(person.department), positionName(person.position)].some(
+      (text) => (text ?? '').toLowerCase().includes(search),
     ),
   )
   return html`<div class="k-bar mb-2">
@@ -278,7 +277,7 @@ export function peopleView() {
       empty: search ? 'Không tìm thấy nhân sự phù hợp' : 'Chưa có nhân sự',
       cells: (person, number) =>
         html`<td class="k-off">${number}</td>
-          <td class="k-called"><b>${nameOf(person)}</b></td>
+          <td class="k-called"><b>${nameOfPerson(person)}</b></td>
           <td>${factoryName(person.factory)}</td>
           <td>${positionName(person.position)}</td>
           <td data-label="Bộ phận">${departmentName(person.department)}</td>

@@ -13,7 +13,7 @@ import { filterSelect } from '#components/fields/select-field'
 import { tickMatrix } from '#components/fields/tick-matrix'
 import { factories, isCentrifuge } from '#records/factories'
 import type { FactoryRights, RightFlag } from '#records/factory-rights'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { type Personnel, PERSONNEL, nameOfPerson } from '#records/personnel'
 import { STAGES } from '#records/production-stages'
 import { FACTORY_MANAGERS, FACTORY_SETTINGS } from '#records/shift-schedules'
 import { bookLabels, presets, presetTabs, stageRights, tabKeys, tabLabels } from '#sanxuat/core/rights'
@@ -142,8 +142,6 @@ export async function toggleFactoryPerm(id: string, code: string, on: boolean) {
 
 // ---- the list
 
-const nameOf = ({ hoTen, name, username, id }: Person) => hoTen || name || username || id
-
 export const rightsBadge = (person: Person) => {
   if (SxPerm.isSuperAdminUser(person)) return html`<span class="k-st ok">★ Admin toàn quyền</span>`
   const rights = SxPerm.getUser(person.id)
@@ -154,7 +152,7 @@ export const rightsBadge = (person: Person) => {
 
 function found(): Person[] {
   const search = typed(SEARCH)
-  if (search) return users.filter((one) => matchesQuery(search, nameOf(one), one.email, one.id)).slice(0, MOST)
+  if (search) return users.filter((one) => matchesQuery(search, nameOfPerson(one), one.email, one.id)).slice(0, MOST)
   return users.filter(
     (one) => SxPerm.getUser(one.id) || organisation.managers[one.id]?.length || SxPerm.isSuperAdminUser(one),
   )
@@ -232,7 +230,9 @@ const line = (person: Person) => {
   const { id, email } = person
   return html`<li class="list-group-item" data-user=${id}>
     <div class="k-bar align-items-center">
-      <span><b>${nameOf(person)}</b>${email ? html` <span class="text-secondary">(${email})</span>` : nothing}</span>
+      <span
+        ><b>${nameOfPerson(person)}</b>${email ? html` <span class="text-secondary">(${email})</span>` : nothing}</span
+      >
       ${rightsBadge(person)}
       ${
         SxPerm.isSuperAdminUser(person)

@@ -1,5 +1,6 @@
 // Line records: reading and saving them, their way through the five stages, and the batches that their troughs come from.
 import { LINE_RECORDS, type LineRecord, type TroughLink } from '#records/line-records'
+import { nameOfPerson } from '#records/personnel'
 import { LINE_STAGES, type LineStage, type TimelineEntry } from '#records/production-stages'
 import {
   answered,
@@ -74,7 +75,7 @@ const stamps = (user: Person): [string, unknown][] => [
 const completion = (stage: string, user: Person): [FieldPath, unknown][] => [
   [new FieldPath('stageData', stage, 'completedAt'), serverTimestamp()],
   [new FieldPath('stageData', stage, 'completedBy'), user?.id ?? null],
-  [new FieldPath('stageData', stage, 'completedByName'), user?.hoTen || user?.name || ''],
+  [new FieldPath('stageData', stage, 'completedByName'), nameOfPerson(user)],
 ]
 
 export const LineRecordProcessor = {

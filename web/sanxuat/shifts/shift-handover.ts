@@ -84,12 +84,11 @@ const isOut = (row: SheetRow) => !!row.timeOut?.trim() && !dryingSheet.isToCome(
 const numbersOf = (rows: readonly SheetRow[]) => rows.map(({ trolleyNo }) => Number.parseInt(String(trolleyNo), 10))
 
 const entryOf = (action: ShiftHandover['action'], shiftCode: string): ShiftHandover => {
-  const user = me.record
   return {
     action,
     shiftCode,
-    userId: user?.id ?? null,
-    userName: user?.hoTen || user?.name || '',
+    userId: me.id || null,
+    userName: me.name,
     at: thisMoment().toISOString(),
   }
 }

@@ -7,6 +7,7 @@ import { tabsInAddress } from '#components/page/place'
 import { drawNow, redraw, show } from '#components/screens'
 import * as page from '#diemdanh/page'
 import { showMyPermissions } from '#diemdanh/my-permissions'
+import { nameOfPerson } from '#records/personnel'
 import { showDay, timeNow, today, weekday } from '#utils/dates'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { safeUrl } from '#utils/html'
@@ -49,7 +50,7 @@ export function openTab(key: page.TabKey) {
 
 function userCard() {
   const user = page.myRecord()
-  const name = user?.name || user?.email || 'User'
+  const name = nameOfPerson(user) || 'User'
   const { position, department, concurrent } = page.headerNames
   return html`<button type="button" class="k-user" id="userAvatarHeader" title="Tài khoản" aria-haspopup="menu">
     ${

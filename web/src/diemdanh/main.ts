@@ -11,8 +11,15 @@ import * as page from '#diemdanh/page'
 import { startPage } from '#profile/start'
 import { UserProfile } from '#profile/user-profile'
 import type { CatalogName } from '#records/catalogs'
-import { DEPARTMENTS, POSITIONS } from '#records/departments'
-import { EMPLOYEE_POSITIONS, type EmployeePosition, type Personnel } from '#records/personnel'
+import {
+  DEPARTMENTS,
+  POSITIONS,
+  nameOfDepartment,
+  nameOfPosition,
+  type Department,
+  type Position,
+} from '#records/departments'
+import { EMPLOYEE_POSITIONS, type EmployeePosition, type Personnel, nameOfPerson } from '#records/personnel'
 import { auth } from '#utils/server/backend'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { readWhole } from '#utils/lists/whole-collection'
@@ -37,19 +44,16 @@ function loadCachedUser(uid: string): Partial<page.AttendanceUser> | null {
   if (own && typeof own === 'object' && own.uid === uid) return own
   const portal = deviceUser()
   if (!portal || (portal.id || portal.uid) !== uid) return null
-  const { email, username, name, hoTen, role = 'user', department = '', phone = '' } = portal
+  const { email, username, role = 'user', department = '', phone = '' } = portal
   const address = email || (username ? `${username}@${settings.mailDomain}` : '')
-  return { uid, email: address, name: name || hoTen || 'User', role, department, phone }
+  return { uid, email: address, name: nameOfPerson(portal) || 'User', role, department, phone }
 }
 
 const nameIn = async (catalog: CatalogName, id: string | undefined) => {
   if (!id) return ''
-  const rows = await CatalogCache.list<{ id: string; name?: string; tenPhongBan?: string; tenChucVu?: string }>(
-    db,
-    catalog,
-  ).catch(() => [])
+  const rows = await CatalogCache.list<Department & Position & { id: string }>(db, catalog).catch(() => [])
   const row = rows.find((one) => one.id === id)
-  return row?.name || row?.tenPhongBan || row?.tenChucVu || ''
+  return nameOfDepartment(row) || nameOfPosition(row)
 }
 
 /** Positions beside the main one; older ones stand in the person's own record. Nobody waits for them. */
@@ -75,7 +79,7 @@ async function withNames(uid: string, record: Personnel, email: string | null) {
     primary?.departmentName || soon(nameIn(DEPARTMENTS, record.department), last?.departmentName),
     primary?.positionName || soon(nameIn(POSITIONS, record.position), last?.positionName),
   ])
-  const name = record.name || record.hoTen || record.username || email || ''
+  const name = nameOfPerson({ email: email ?? '', ...record })
   void nameConcurrent(uid, assignments)
   return { ...record, uid, name, departmentName, positionName, role: record.role || ('user' as const) }
 }

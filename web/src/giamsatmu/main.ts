@@ -11,7 +11,6 @@ import { fillCnOptions, fillToOptions } from '#giamsatmu/unit-choice'
 import { cnList, readMoves } from '#giamsatmu/who-was-where'
 import { accountChip, logout } from '#profile/account'
 import { startPage } from '#profile/start'
-import type { CurrentUser } from '#utils/current-user'
 import { whenIdle } from '#utils/page/idle'
 import { publish } from '#utils/modules'
 import { groups } from './tabs'
@@ -67,8 +66,7 @@ startFrame({
 
 let catalogsRead: Promise<void>
 
-async function open(user: CurrentUser) {
-  user.name = user.hoTen || user.name || user.username || user.email
+async function open() {
   page.initDates()
   for (const [path, load] of Object.entries(background)) load().catch((error) => console.error(`[${path}]`, error))
   await catalogsRead

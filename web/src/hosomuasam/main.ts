@@ -16,7 +16,6 @@ import { hasHandler, on } from '#hosomuasam/events'
 import { packageDraft, panes, page } from '#hosomuasam/page'
 import { startPage } from '#profile/start'
 import { accountChip } from '#profile/account'
-import type { CurrentUser } from '#utils/current-user'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { saveBeforeLeaving } from '#hosomuasam/versioned-draft'
@@ -87,10 +86,9 @@ async function load() {
   if (linked && (isListed() || page.conLai === 'loi')) await moGoi(linked)
 }
 
-async function open(user: CurrentUser) {
+async function open() {
   let assistant: typeof import('#hosomuasam/packages/assistant-link') | undefined
   try {
-    user.name = user.hoTen || user.name || user.email
     if (!me.sees('open.hosomuasam'))
       return show('page', () => frame(html`<main class="k-main" id="chinh">${locked()}</main>`))
     if (new URLSearchParams(location.search).has('nhap'))

@@ -1,7 +1,6 @@
 // The document-control page: documents are checked against the law and the company's own rules.
 import '#utils/page/console-gate'
 import '#utils/account/read-only-guard'
-import type { User } from 'firebase/auth'
 import { html } from 'lit-html'
 import { openLinked, startFrame, topBar } from '#components/page/frame'
 import { empty, show } from '#components/screens'
@@ -13,7 +12,6 @@ import { backButton, hideBackToResultsBtn } from '#kiemsoatvanban/marks'
 import { loading, loadLegalDocs } from '#kiemsoatvanban/register/documents'
 import { accountChip } from '#profile/account'
 import { startPage } from '#profile/start'
-import type { CurrentUser } from '#utils/current-user'
 import { tabs } from './tabs'
 
 // Each file offers the page-wide names of its subject, which screens and the console call.
@@ -40,9 +38,7 @@ startFrame({
   onTab: (key) => key === 'results' && hideBackToResultsBtn(),
 })
 
-/** Without a record the sign-in itself says who it is. */
-async function open(user: CurrentUser, { displayName, email }: User) {
-  user.name = (user.name !== email && user.name) || user.hoTen || displayName || email?.split('@')[0]
+async function open() {
   void loadAIConfig()
   void loadDocTypeSettings()
   // Citations are looked up in it as soon as a document is opened.

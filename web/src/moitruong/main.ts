@@ -8,12 +8,10 @@ import { empty, failure, show } from '#components/screens'
 import { loadAlerts } from '#moitruong/alerts/store'
 import { loadConfigData } from '#moitruong/config/store'
 import { REFRESH_MINUTES } from '#moitruong/constants'
-import { shownName } from '#moitruong/core/shown-name'
 import { afterRefresh, loadDashboard } from '#moitruong/dashboard/dashboard'
 import { page } from '#moitruong/page'
 import { accountChip } from '#profile/account'
 import { startPage } from '#profile/start'
-import type { CurrentUser } from '#utils/current-user'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { tabs } from './tabs'
@@ -25,8 +23,7 @@ const gate = () =>
       ${empty('Bạn chưa được xem số liệu môi trường: nhờ quản trị viên cấp quyền.', html`<span><a href="">↻ Thử lại</a> · <a href="/">← Trang chủ</a></span>`, '🔒')}
     </main>`
 
-async function open(user: CurrentUser) {
-  page.currentUser = Object.assign(user, { name: shownName(user) })
+async function open() {
   page.isAdmin = me.isAdmin
   page.mayWork = me.writes
 

@@ -3,6 +3,7 @@ import { onAuthStateChanged, type User } from 'firebase/auth'
 import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { empty, failure, redraw, show, skeleton, typed } from '#components/screens'
+import { nameOfPerson } from '#records/personnel'
 import { auth } from '#utils/server/backend'
 import { showDay, today, weekday } from '#utils/dates'
 import { deviceText, deviceValue, keepOnDevice } from '#utils/device-store'
@@ -223,8 +224,7 @@ function startAnew() {
 }
 
 function displayName({ email }: User) {
-  const { hoTen, name } = deviceUser() ?? {}
-  return menu?.name || hoTen || name || email?.split('@')[0]
+  return menu?.name || nameOfPerson({ email: email ?? '', ...deviceUser() })
 }
 
 const menuPane = (account: User) =>

@@ -1,6 +1,6 @@
 // Who the signed-in person is, and which applications the menu holds. Loaded after the sign-in, with the documents.
 import type { User } from 'firebase/auth'
-import { isEmployed, type Personnel, PERSONNEL, roleOf } from '#records/personnel'
+import { isEmployed, type Personnel, PERSONNEL, roleOf, nameOfPerson } from '#records/personnel'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { postFunction } from '#utils/server/functions'
 import { Permissions } from '#utils/account/permissions'
@@ -29,7 +29,7 @@ async function serverTroubles() {
 export async function readMenu(user: User): Promise<Menu> {
   const { claims } = await user.getIdTokenResult()
   const record = (await getDocFromServer(doc(db, PERSONNEL, user.uid))).data() as Personnel | undefined
-  const name = record?.hoTen || record?.name || user.displayName || undefined
+  const name = nameOfPerson(record) || user.displayName || undefined
   if (claims.userType === 'partner')
     return { pages: applications.flatMap(({ page, partners }) => (partners ? page : [])), name }
   if (!record) return { pages: ['app-danduong'], name } // a driver of the latex trucks

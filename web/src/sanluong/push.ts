@@ -1,6 +1,6 @@
 // Messages to this browser while the page is not in front, and as short messages while it is.
 import { showToast } from '#components/toast'
-import { userName } from '#utils/current-user'
+import { nameOfPerson } from '#records/personnel'
 import { me } from '#utils/me'
 import { openPush, saveLastToken, takePushToken } from '#utils/account/push'
 
@@ -30,7 +30,7 @@ async function saveToken(token: string) {
   if (!user?.id) return
   const { id, username } = user
   try {
-    await saveLastToken(id, { token, userName: userName(user) || username || '', app: 'sanluong', platform: 'web' })
+    await saveLastToken(id, { token, userName: nameOfPerson(user) || username || '', app: 'sanluong', platform: 'web' })
     console.info('[FCM] ✓ đã bật thông báo (token lưu OK)')
   } catch (error) {
     console.warn('[FCM] save token:', error)

@@ -17,9 +17,7 @@ import {
   findPerson,
   assessedAs,
   assessments,
-  employeeCode,
   myId,
-  nameOf,
   orTell,
   type Person,
   positionOf,
@@ -29,6 +27,7 @@ import { offerPeople, QlclHR } from '#chatluong/people/people-module'
 import { copyOf, type Stored } from '#chatluong/register-frame/register-book'
 import { formDraft, type Field, registerFields } from '#chatluong/register-frame/register-form'
 import { followBadge, followUp, oldCopy } from '#chatluong/register-frame/register-list'
+import { nameOfPerson, employeeNumber } from '#records/personnel'
 import { showDay, today } from '#utils/dates'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { me } from '#utils/me'
@@ -51,8 +50,8 @@ const row = (person: Person) => {
   const signed = one?.status === 'signed'
   return html`<tr>
     <td>
-      <b>${nameOf(person) || '(không còn trong danh sách)'}</b><br />
-      <span class="small text-secondary">${employeeCode(person)}</span>
+      <b>${nameOfPerson(person) || '(không còn trong danh sách)'}</b><br />
+      <span class="small text-secondary">${employeeNumber(person)}</span>
       ${one && followBadge('danhgianam', one)}
     </td>
     <td>${positionOf(person.id) || '—'}</td>
@@ -207,7 +206,7 @@ function openAssessment(userId: string, of: number | string) {
         nam,
         ...contentOf(content),
         status: 'signed',
-        hoTen: nameOf(findPerson(userId)),
+        hoTen: nameOfPerson(findPerson(userId)),
         chucDanh: positionOf(userId),
         kyTPQLCL: { userId: myId(), ten: me.name, ngayKy: today() },
       }

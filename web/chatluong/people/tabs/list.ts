@@ -9,9 +9,7 @@ import { arePeopleUnread, loadPersonnel } from '#chatluong/frame/organisation'
 import { personnelList } from '#chatluong/frame/page'
 import {
   allBooks,
-  employeeCode,
   computeProfileStatus,
-  nameOf,
   type Person,
   positionOf,
   profileOf,
@@ -19,6 +17,7 @@ import {
   worksHere,
 } from '#chatluong/people/people-books'
 import { QlclHR } from '#chatluong/people/people-module'
+import { nameOfPerson, employeeNumber } from '#records/personnel'
 import { followBadge, followUp, oldCopy } from '#chatluong/register-frame/register-list'
 
 const more = unroll()
@@ -41,8 +40,8 @@ const row = (person: Person) => {
   const status = computeProfileStatus(person.id)
   return html`<tr>
     <td>
-      <b>${nameOf(person)}</b><br />
-      <span class="small text-secondary">${employeeCode(person)}</span>
+      <b>${nameOfPerson(person)}</b><br />
+      <span class="small text-secondary">${employeeNumber(person)}</span>
       ${followBadge('nhansu', _banGhiNhanSu(person))}
     </td>
     <td>${positionOf(person.id) || '—'}</td>

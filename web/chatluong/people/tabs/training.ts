@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { ask, type Dialog, openDialog } from '#components/dialog'
+import { nameOfPerson } from '#records/personnel'
 import { whenSent } from '#utils/line'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
@@ -12,7 +13,7 @@ import { passesDeclaration } from '#components/forms/stands'
 import { showToast } from '#components/toast'
 import { unroll } from '#components/tables/unroll'
 import { type Training, TRAININGS_FIELDS } from '#records/laboratory-people'
-import { findPerson, codedPeople, mayKeepPeople, myId, nameOf, orTell, trainings } from '#chatluong/people/people-books'
+import { findPerson, codedPeople, mayKeepPeople, myId, orTell, trainings } from '#chatluong/people/people-books'
 import { offerPeople } from '#chatluong/people/people-module'
 import { copyOf, type Stored } from '#chatluong/register-frame/register-book'
 import { formDraft, type Field, registerFields } from '#chatluong/register-frame/register-form'
@@ -44,7 +45,7 @@ const row = (one: Stored<Training>) => {
   return html`<tr>
     <td>
       <button type="button" class="btn btn-link px-0 py-md-0 text-start" @click=${() => openTraining(one.id)}>
-        ${nameOf(findPerson(userId)) || '(không còn trong danh sách)'}
+        ${nameOfPerson(findPerson(userId)) || '(không còn trong danh sách)'}
       </button>
       ${followBadge('daotao', one)}
     </td>

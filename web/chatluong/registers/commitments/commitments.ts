@@ -5,6 +5,7 @@ import { choices } from '#components/choices'
 import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
 import { type Commitment, COMMITMENTS, COMMITMENTS_FIELDS } from '#records/laboratory-registers'
+import { nameOfPerson, mainAssignment } from '#records/personnel'
 import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { compareText } from '#utils/text'
@@ -64,14 +65,12 @@ const register: Register<Commitment> = labRegister<Commitment>({
 })
 
 type Person = (typeof personnelList)[number] & { chucDanh?: string }
-const nameOf = ({ hoTen, name }: Person) => hoTen || name || ''
 /** In words: `position` is an id of the catalog. */
-const titleOf = ({ chucDanh, assignments = [], position }: Person) =>
-  chucDanh || (assignments.find(({ isPrimary }) => isPrimary) ?? assignments[0])?.positionName || position
+const titleOf = (person: Person) => person.chucDanh || mainAssignment(person)?.positionName || person.position
 
 /** Nobody before the commitments have been read. */
 const notSigned = () =>
-  hasBeenRead(register.options.book) ? withoutCommitment(presentPeople(), register.ds()).map(nameOf) : []
+  hasBeenRead(register.options.book) ? withoutCommitment(presentPeople(), register.ds()).map(nameOfPerson) : []
 /** By group, then by name. */
 const sorted = () =>
   [...register.ds()].sort((a, b) =>
@@ -120,7 +119,7 @@ function chonNhanSu(id: string) {
   const person: Person | undefined = personnelList.find((one) => one.id === id)
   register.dat('userId', id)
   if (!person) return
-  register.dat('hoTen', nameOf(person))
+  register.dat('hoTen', nameOfPerson(person))
   register.dat('chucDanh', titleOf(person) || register.row?.chucDanh || '')
 }
 

@@ -1,7 +1,7 @@
 // Who can be checked in by hand: people with a face enrolment, then everybody else who works here, with an account or
 // without one: whoever refuses the use of his face has no enrolment.
 import type { FaceEnrolment } from '#records/faces'
-import { isEmployed, type Personnel } from '#records/personnel'
+import { isEmployed, type Personnel, nameOfPerson, employeeNumber } from '#records/personnel'
 import { unaccented, matchesQuery } from '#utils/text'
 import type { Person } from './record'
 
@@ -12,16 +12,13 @@ export interface Listed extends Person {
   elsewhere?: string
   photo?: string
 }
-/** Older records name the code otherwise. */
-type Staff = Personnel & { displayName?: string; maNV?: string; maNhanVien?: string }
-
 /** Older imports have left numbers there: one of them would stop the whole list. */
 const plainText = (value: unknown) => String(value ?? '')
 
 /** `workers` are those of the gardens, under the ids that their enrolments would have; a leader's `own` are met each day. */
 export function peopleOf(
   faces: [id: string, face: FaceEnrolment][],
-  staff: [id: string, person: Staff][],
+  staff: [id: string, person: Personnel][],
   workers: readonly { id: string; name: string; code: string; own?: boolean; elsewhere?: string }[] = [],
 ): Listed[] {
   const gone = new Set(staff.filter(([, person]) => !isEmployed(person)).map(([id]) => id))
@@ -38,9 +35,9 @@ export function peopleOf(
     })
   const known = new Set(faces.map(([id]) => id))
   const others = staff.flatMap(([id, person]) => {
-    const name = person.hoTen || person.name || person.displayName
+    const name = nameOfPerson(person)
     if (!name || known.has(id) || gone.has(id)) return []
-    const code = person.employeeCode || person.code || person.maNV || person.maNhanVien
+    const code = employeeNumber(person)
     return [{ id, name: plainText(name), employeeCode: plainText(code), assignedLot: '' }]
   })
   const listed = new Set([...known, ...staff.map(([id]) => id)])

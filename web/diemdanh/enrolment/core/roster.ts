@@ -2,7 +2,7 @@
 import type { FaceRecord } from '#diemdanh/faces/core/match'
 import { extractKeyName } from '#diemdanh/place/core/lots'
 import type { FaceEnrolment } from '#records/faces'
-import type { Personnel } from '#records/personnel'
+import { type Personnel, employeeNumber } from '#records/personnel'
 import { isProductionTeam, type ReceptionPoint, type Unit } from '#records/units'
 import { hasLeft, type Worker } from '#records/workers'
 import { instantOf, today } from '#utils/dates'
@@ -49,7 +49,7 @@ export interface Catalogs {
   units: Stored<Unit>[]
   points: Stored<ReceptionPoint>[]
   workers: Stored<Worker>[]
-  people: (Stored<Personnel> & { maNhanVien?: string })[]
+  people: Stored<Personnel>[]
 }
 
 /** `pointName`: how a reception point is called on the pages. */
@@ -90,11 +90,12 @@ export function catalogueOf(stored: Catalogs, pointName: (name: string) => strin
   }
   const accountOf = new Map<string, string>()
   const codeOf = new Map<string, string>()
-  for (const { id, code, employeeCode, maNhanVien, disabled, status } of stored.people) {
-    const own = upperCode(employeeCode || code || maNhanVien) // corrections reach the first
+  for (const one of stored.people) {
+    const { disabled, status } = one
+    const own = upperCode(employeeNumber(one))
     if (!own || disabled || status === 'inactive' || status === 'resigned') continue
-    accountOf.set(own, id)
-    codeOf.set(id, own)
+    accountOf.set(own, one.id)
+    codeOf.set(one.id, own)
   }
   return {
     units: units.sort(byText(({ name }) => name)),
@@ -112,13 +113,9 @@ export function catalogueOf(stored: Catalogs, pointName: (name: string) => strin
 export const workerFaceId = (code: string) => `nv_${upperCode(code).replace(/[/\s.#$[\]]/g, '_')}`
 
 /** Is it his, under his account or his number among the workers? Spelled as it may: "nv_cn1" is found as "nv_CN1". */
-export function isFaceOf(
-  id: unknown,
-  uid: string | undefined,
-  { employeeCode, code }: Pick<Personnel, 'employeeCode' | 'code'> = {},
-) {
+export function isFaceOf(id: unknown, uid: string | undefined, person?: Pick<Personnel, 'employeeCode' | 'code'>) {
   if (typeof id !== 'string' || !id) return false
-  const number = upperCode(employeeCode || code)
+  const number = upperCode(employeeNumber(person))
   return id === uid || (!!number && /^nv_/i.test(id) && workerFaceId(id.slice(3)) === workerFaceId(number))
 }
 

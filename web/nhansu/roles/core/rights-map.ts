@@ -1,6 +1,6 @@
 // Who has which roles in which application: granted ones and those of positions together, and what each person may do.
 import type { Employee, Row } from '#nhansu/core/people'
-import type { EmployeePosition, Personnel } from '#records/personnel'
+import { type EmployeePosition, type Personnel, positionOf } from '#records/personnel'
 import type { DepartmentAccess, PositionRole, RoleDefinition, UserRoles } from '#records/rights'
 
 export interface Entry {
@@ -20,7 +20,7 @@ type User = Employee & { concurrentPositions?: readonly EmployeePosition[] }
 export function positionsOf(user: User, entries: readonly EmployeePosition[]): string[] {
   const all = [
     ...entries.filter(({ userId, personnelId }) => (userId || personnelId) === user.id),
-    { positionId: user.positionId || user.position },
+    { positionId: positionOf(user) },
     ...user.concurrentPositions,
     ...(user.assignments ?? []),
   ]

@@ -1,5 +1,6 @@
 // Whose promise of confidentiality is in force.
 import type { Commitment } from '#records/laboratory-registers'
+import { nameOfPerson } from '#records/personnel'
 import { today } from '#utils/dates'
 
 /** It holds through its last day. */
@@ -27,6 +28,6 @@ export function withoutCommitment<One extends Person>(
       .filter(Boolean),
   )
   return people.filter(
-    ({ id, hoTen, name, status }) => status !== 'inactive' && !signed.has(id) && !signed.has(plain(hoTen || name)),
+    (one) => one.status !== 'inactive' && !signed.has(one.id) && !signed.has(plain(nameOfPerson(one))),
   )
 }
