@@ -33,8 +33,9 @@ import { safeUrl } from '#utils/html'
 import { compareText } from '#utils/text'
 import { bounds } from '#components/forms/stands'
 import { ddsOf, statementLabel } from './contract-lock'
-import { type OrderForm, saveContract } from './contract-save'
+import { saveContract } from './contract-save'
 import { orderBook, buyers } from './contract-store'
+import type { OrderForm } from './core/contract'
 
 let form: OrderForm | undefined
 

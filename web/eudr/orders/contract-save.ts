@@ -7,42 +7,15 @@ import { EudrAccess } from '#eudr/access'
 import { EudrChannels } from '#eudr/channels'
 import { statementBook } from '#eudr/dds/statement-store'
 import { hasLeft } from '#eudr/settled'
-import type { ChannelKey } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
 import { type Order, ORDER_FIELDS, ORDERS } from '#records/orders'
-import { showDay } from '#utils/dates'
-import { codeIn } from '#utils/documents/declared'
 import { FirestoreService } from '#utils/documents/firestore-service'
-import { safeUrl } from '#utils/html'
 import { modules } from '#utils/modules'
 import { codeKey, unaccentedWords } from '#utils/text'
 import { changedFields, mergedRows, tellOfBoth } from '#utils/together/merged-members'
 import { ddsOf } from './contract-lock'
 import { orderBook, upsertBuyer } from './contract-store'
-
-export interface OrderForm extends Order {
-  /** As the form first showed it. */
-  stored?: Order
-  channel: ChannelKey
-  documents: { type: string; url: string }[]
-  /** The last number that was proposed: one that somebody typed is never replaced. */
-  proposed: string
-}
-
-const declared = [
-  'orderCode',
-  'channel',
-  'buyerName',
-  'buyerCountry',
-  'buyerEori',
-  'product',
-  'hsCode',
-  'baleTypeId',
-  'baleTypeName',
-  'tons',
-  'deliveryDate',
-  'contractDate',
-] as const satisfies readonly (keyof Order)[]
+import { contractFrom, doubtsOf, type OrderForm, problemOf } from './core/contract'
 
 const keyOf = ({ type, url }: { type: string; url: string }) => `${type} ${url}`
 
@@ -65,72 +38,52 @@ async function lookedUp(stored: Order, { orderCode, buyerName }: Partial<Order>)
   ].filter(Boolean)
 }
 
-/** Behind the country's letters, of which Romania's end in one, stand digits nearly everywhere. */
-export const hasLetterO = (eori: string) => /\dO|O\d/.test(eori.slice(2))
+/** Contracts of a partner are its own, also where the company writes them. */
+function ownerOfPage(): Pick<Order, 'origin' | 'tollPartnerId'> {
+  const chosen = modules.getEudrMode?.() === 'toll' ? modules.getTollPartner?.() : ''
+  const tollPartnerId = (modules.eudrIsPartner ? modules.eudrPartnerId : chosen) ?? ''
+  return { origin: tollPartnerId ? 'toll' : 'company', tollPartnerId }
+}
 
 /** Answers false where the form stays open. */
 export async function saveContract(mine: OrderForm, dialog: Dialog) {
   const { stored } = mine
-  const stop = (problem: string) => {
+  if (!EudrAccess.guard(stored ? 'orders:edit' : 'orders:create')) return false
+  const isDeclared = !!ddsOf(stored)
+  await orderBook.refresh()
+  if (stored) await statementBook.latest()
+
+  const record = contractFrom(mine, isDeclared)
+  const problem =
+    !isDeclared && ddsOf(stored)
+      ? 'Hợp đồng này vừa được lập DDS trên máy khác: không sửa được thông tin khai báo nữa.'
+      : problemOf(record, mine, orderBook.rows)
+  if (problem) {
     dialog.problem = `✕ ${problem}`
     return false
   }
-  if (!EudrAccess.guard(stored ? 'orders:edit' : 'orders:create')) return false
-  const locked = !!ddsOf(stored)
-  await orderBook.refresh()
-  if (stored) {
-    await statementBook.latest()
-    if (!locked && ddsOf(stored))
-      return stop('Hợp đồng này vừa được lập DDS trên máy khác: không sửa được thông tin khai báo nữa.')
-  }
-  const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : value)
-  const data: Record<string, unknown> = {
-    status: mine.status ?? 'pending',
-    documents: mine.documents.map(({ type, url }) => ({ type, url: url.trim() })).filter(({ url }) => url),
-  }
-  const wrong = (data.documents as OrderForm['documents']).find(({ url }) => !safeUrl(url))
-  if (wrong) return stop(`Link chứng từ “${wrong.type}” phải bắt đầu bằng https://`)
-  if (!locked) {
-    if (!mine.orderCode?.trim()) return stop('Chưa nhập số hợp đồng.')
-    const code = codeKey(mine.orderCode)
-    const twin = orderBook.rows.find((one) => one.id !== mine.id && codeKey(one.orderCode) === code)
-    // Buyers find their goods by this number.
-    if (twin && code !== codeKey(stored?.orderCode))
-      return stop(`Đã có hợp đồng số ${twin.orderCode}${twin.buyerName ? ` (${twin.buyerName})` : ''}.`)
-    for (const key of declared) data[key] = trimmed(mine[key]) ?? (key === 'tons' ? 0 : '')
-    data.orderCode = codeIn(ORDER_FIELDS, 'orderCode', mine.orderCode, stored?.orderCode)
-    const eori = codeIn(ORDER_FIELDS, 'buyerEori', mine.buyerEori ?? '', stored?.buyerEori)
-    data.buyerEori = eori
-    // The first draft of a statement locks it.
-    const hasLetter = eori !== stored?.buyerEori && hasLetterO(eori)
-    if (hasLetter && !(await askOnce([`Số EORI ${eori} có chữ O, không phải số 0.`], mine))) return false
-    if (EudrChannels.profile(mine.channel).requireEori && !eori)
-      showToast('Chưa có số EORI của khách hàng: cần có trước khi lập DDS', 'warning')
-  }
-  if (stored) {
-    const old = stored.documents ?? []
-    data.documents = mergedRows(old, data.documents as typeof old, orderBook.byId(stored.id)?.documents ?? old, keyOf)
-  } else {
-    const toll = modules.eudrIsPartner || modules.getEudrMode?.() === 'toll'
-    data.tollPartnerId = modules.eudrIsPartner ? modules.eudrPartnerId : toll ? (modules.getTollPartner?.() ?? '') : ''
-    data.origin = data.tollPartnerId ? 'toll' : 'company'
-  }
-  const fields = changedFields(data, { ...stored })
-  const idOf = (name: string) => `order-${name}`
-  if (!(await passesDeclaration(dialog, ORDER_FIELDS, fields, idOf, { ...stored, ...data }))) return false
-  const { contractDate = '', deliveryDate } = { ...stored, ...data } as Partial<Order>
-  const isEarly =
-    !!deliveryDate && deliveryDate < contractDate && ('deliveryDate' in fields || 'contractDate' in fields)
-  const early = isEarly ? [`Ngày giao ${showDay(deliveryDate)} trước ngày hợp đồng ${showDay(contractDate)}.`] : []
-  if (!(await askOnce([...early, ...(stored ? await lookedUp(stored, fields) : [])], mine))) return false
-  const { documents: _together, baleTypeName: _follows, ...typed } = fields
+
   const now = orderBook.byId(stored?.id)
-  if (stored) await FirestoreService.updateDoc(ORDERS, stored.id, fields)
-  else await FirestoreService.createDoc(ORDERS, fields, mine.id)
+  const { documents: shown = [] } = stored ?? {}
+  if (stored) record.documents = mergedRows(shown, record.documents!, now?.documents ?? shown, keyOf)
+  else Object.assign(record, ownerOfPage())
+  const changes = changedFields(record, { ...stored })
+  const whole = { ...stored, ...record }
+  if (!(await passesDeclaration(dialog, ORDER_FIELDS, changes, (name) => `order-${name}`, whole))) return false
+  const left = stored ? await lookedUp(stored, changes) : []
+  if (!(await askOnce([...doubtsOf(changes, whole), ...left], dialog))) return false
+
+  if (stored) await FirestoreService.updateDoc(ORDERS, stored.id, changes)
+  else await FirestoreService.createDoc(ORDERS, changes, mine.id)
+
+  const { documents: _together, baleTypeName: _follows, ...typed } = changes
   if (stored && now) tellOfBoth({ shown: stored, mine: typed, stored: now })
+  const needsEori = !isDeclared && EudrChannels.profile(mine.channel).requireEori
+  if (needsEori && !record.buyerEori) showToast('Chưa có số EORI của khách hàng: cần có trước khi lập DDS', 'warning')
   showToast('Đã lưu hợp đồng!', 'success')
   // An old contract that is corrected otherwise brings back no name or number that the catalog has corrected since.
-  if (['buyerName', 'buyerCountry', 'buyerEori'].some((name) => name in fields))
-    void upsertBuyer(String(data.buyerName ?? ''), String(data.buyerCountry ?? ''), String(data.buyerEori ?? ''))
+  const { buyerName = '', buyerCountry = '', buyerEori = '' } = record
+  if ('buyerName' in changes || 'buyerCountry' in changes || 'buyerEori' in changes)
+    void upsertBuyer(buyerName, buyerCountry, buyerEori)
   await orderBook.refresh()
 }

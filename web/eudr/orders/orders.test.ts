@@ -2,7 +2,6 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { BALE_TYPES } from '#records/packaging'
 import { FirestoreService } from '#utils/documents/firestore-service'
-import { hasLetterO } from './contract-save'
 import { servedBy } from './contract-table'
 import { buyers, loadBuyers, upsertBuyer } from './contract-store'
 
@@ -24,13 +23,6 @@ test('a partner has a catalog of buyers of its own, and knows the types of bales
   expect(buyers.map(({ name }) => name)).toEqual(['Của đối tác', 'Mới'])
   expect(backend.documents.list('eudrBuyers')).toHaveLength(3)
   expect(await FirestoreService.getDocs(BALE_TYPES)).toMatchObject([{ code: 'B33' }])
-})
-
-test('an "O" for a 0 is found in the EORI of a buyer, and the letters of Romania are none', () => {
-  expect(['RO14399840', 'DE482913507261845', 'RO1439984O', 'DEO482913', 'RO'].filter(hasLetterO)).toEqual([
-    'RO1439984O',
-    'DEO482913',
-  ])
 })
 
 test('who deletes a contract reads which deliveries and containers would lose their buyer', async () => {
