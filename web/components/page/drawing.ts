@@ -5,6 +5,7 @@ import { afterFrame, whenIdle } from '#utils/page/idle'
 import { onChanged } from '#utils/news'
 import { SLICE_MS } from '#utils/page/slices'
 import { phoneScreen } from './phone'
+import { reachLists } from './reach-lists'
 import { doubtSoon } from './read-again'
 
 /** Answers a lit template of the state; an element that another module fills stands empty in it. */
@@ -112,31 +113,31 @@ if (globalThis.document) {
   addEventListener('keydown', ({ key }) => /^(Enter|Tab|Escape|Arrow)/.test(key) && drawFound(), true)
 }
 
+/** At once, for code that goes on with what has been drawn: a field to focus, a sheet to print. `id`: only this view. */
+export function drawNow(id?: string) {
+  if (!id) return drawViews()
+  const view = views.get(id)
+  if (view) draw(id, view)
+}
+
 const MOST_FRAMES = 10
-/** A phone draws what has changed piece by piece: before `drawNow()`, where that can wait. */
-export async function redrawInPieces() {
-  if (!phoneScreen.matches) return
+/** `redraw()`, and settles when all of it stands there: a phone draws it piece by piece. */
+export async function redrawn() {
   redraw()
-  for (let frame = 0; planned && frame < MOST_FRAMES; frame++)
+  for (let frame = 0; phoneScreen.matches && planned && frame < MOST_FRAMES; frame++)
     await new Promise<void>((done) => {
       afterFrame(done)
       setTimeout(done, 100) // a page that nobody sees has no frames
     })
+  if (planned || pageDue) drawNow()
 }
-
-/** The same at once, for code that goes on with what has been drawn: a field to focus, a sheet to print. */
-export const drawNow = () => drawViews()
 
 /** So long nothing in a dialog has changed, ms: somebody who types there would wait for the page behind at each letter. */
 const RESTS = 250
 let pageDue: ReturnType<typeof setTimeout> | undefined
 const isDialogIn = (place: Element | null) => !!place?.querySelector('.modal')
-/** The same for the dialogs alone while one is open. The page behind them, which may be long, follows when they rest. */
-export function drawFront() {
-  if (!isDialogIn(document.getElementById('dialogs'))) return drawNow()
-  drawDialogs()
-}
-/** For a dialog that comes, too. */
+const drawFront = () => (isDialogIn(document.getElementById('dialogs')) ? drawDialogs() : drawNow())
+/** What an open dialog shows. The page behind it, which may be long, follows when that rests. */
 export function drawDialogs() {
   const dialogs = document.getElementById('dialogs')
   clearTimeout(pageDue)
@@ -144,24 +145,13 @@ export function drawDialogs() {
   pageDue = setTimeout(drawNow, RESTS)
 }
 
-let isComing = false
-/** A tab comes to the front: the page around it at once, what it shows with all that its opening changes. */
-export function drawFrame() {
-  const frame = views.get('page')
-  if (frame) draw('page', frame)
-  redraw()
-  isComing = true
-}
-/** Its opening has ended: what nobody has drawn yet stands there for who goes on with it. */
-export function drawOpened() {
-  if (isComing) drawViews()
-}
-
 function drawViews(isMeant?: (id: string) => boolean) {
   cancelAnimationFrame(planned)
-  if (!isMeant) clearTimeout(pageDue)
+  if (!isMeant) {
+    clearTimeout(pageDue)
+    pageDue = undefined
+  }
   planned = 0
-  isComing &&= !!isMeant
   searchState.anew = !!searched
   searched = undefined
   // A view may bring or show the element of another one: those left over are tried again after it.
@@ -176,24 +166,7 @@ function drawViews(isMeant?: (id: string) => boolean) {
 /** Tells what follows the drawing; for a part of a view that has drawn itself alone. */
 export const afterDrawing = () => behind.forEach((run) => run())
 
-const behind: (() => void)[] = [reach]
-
-let looking = false
-/** A list that is cut off moves with the arrow keys, too: where nothing in it takes the focus, it does so itself. */
-function reach() {
-  if (looking) return
-  looking = true
-  void whenIdle(2000).then(() => {
-    looking = false
-    for (const list of globalThis.document?.querySelectorAll<HTMLElement>(':is(.k-scroll, .k-line):not([tabindex])') ??
-      [])
-      if (
-        !list.closest('[hidden]') &&
-        (list.scrollHeight > list.clientHeight + 1 || list.scrollWidth > list.clientWidth + 1)
-      )
-        list.tabIndex = 0
-  })
-}
+const behind: (() => void)[] = [reachLists]
 /** Runs behind every redraw: for what follows the state elsewhere than in an element. */
 export const onDrawn = (run: () => void) => void behind.push(run)
 

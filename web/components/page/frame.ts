@@ -5,8 +5,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { afterFrame } from '#utils/page/idle'
 import { breathe } from '#utils/page/slices'
 import { linkedTab, tabsInAddress } from './place'
-import { drawFrame } from './drawing'
-import { redraw, show, skeleton, type View } from '#components/screens'
+import { drawNow, redraw, show, skeleton, type View } from '#components/screens'
 import { offered, openTab, type Tab } from './tab-files'
 import { forgetMessages, showToast } from '#components/toast'
 
@@ -84,7 +83,7 @@ export async function goToTab(key?: string, ...args: unknown[]) {
   latest.set(group.label, tab.key)
   if (!seen.some((one) => one.key === tab.key)) seen.push(tab)
   if (!tab.fill) scrollTo(0, 0) // before the page is another one: the browser would lay it out for that
-  drawFrame()
+  drawNow('page')
   frame.onTab?.(tab.key)
   await openTab(tab.file, boxOf(tab), ...args)
   return true

@@ -3,8 +3,8 @@ import { goesFirst, whenOthersRest } from '#utils/page/idle'
 import { isUnsaved } from '#utils/page/leaving'
 import { answerSource, whenLineReturns } from '#utils/line'
 import { bringFieldFiles } from '#utils/modules'
-import { drawOpened, redrawInPieces, showLater, viewOf } from './drawing'
-import { failure, redraw, show, skeleton, type View } from '#components/screens'
+import { redrawn, showLater } from './drawing'
+import { failure, redraw, skeleton, type View } from '#components/screens'
 import { forgetMessages } from '#components/toast'
 import { nothing } from 'lit-html'
 
@@ -65,12 +65,10 @@ async function bringTab(load: Tab['file'], box: string, ...args: unknown[]): Pro
   forgetMessages()
   const tab = opened.get(box) ?? { state: 'quiet' }
   const again = () => void openTab(load, box, ...args)
-  const isNew = !opened.has(box)
   opened.set(box, Object.assign(tab, { again }))
   const view = () => [trouble(tab, again), tab.file?.view()]
-  // A known tab is drawn behind its opening.
-  if (isNew || !viewOf(box)) show(box, view)
-  else showLater(box, view)
+  showLater(box, view)
+  redraw()
   if (!tab.file) {
     tab.state = 'quiet'
     const slow = setTimeout(() => turn(tab, 'loading'), 300)
@@ -87,17 +85,14 @@ async function bringTab(load: Tab['file'], box: string, ...args: unknown[]): Pro
   if (document.getElementById(box)?.closest('[hidden]')) return // meanwhile another tab was opened
   void whenOthersRest().then(bringFieldFiles)
   const open = tab.file!.open as ((...args: unknown[]) => unknown) | undefined
-  if (!open) return drawOpened()
+  if (!open) return redrawn()
   try {
     await open(...args)
   } catch (error) {
     console.error(`[${box}]`, error)
     return turn(tab, 'failed')
   }
-  redraw()
-  // On a phone that comes in pieces, unless somebody must find all of it at once.
-  await redrawInPieces()
-  drawOpened()
+  await redrawn()
 }
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))

@@ -1,5 +1,5 @@
 // The GPS tab: its cards in their order, and what each opening loads. Brought by the first one.
-import { redrawInPieces } from '#components/page/drawing'
+import { redrawn } from '#components/page/drawing'
 import { drawNow } from '#components/screens'
 import { boardView, renderGuardControl } from '#diemdanh/board/board'
 import { addCard } from '#diemdanh/page'
@@ -44,8 +44,7 @@ export async function initGpsTracking() {
   drawNow() // the map needs its box
   await breathe()
   addOthers()
-  await redrawInPieces()
-  drawNow()
+  await redrawn()
   await breathe()
   void openLinkedReport()
   await initGpsMap()

@@ -5,8 +5,7 @@ import { guard } from 'lit-html/directives/guard.js'
 import { live } from 'lit-html/directives/live.js'
 import { type Choice, choices } from '#components/choices'
 import { shortNameList } from '#components/print/paper'
-import { drawFront } from '#components/page/drawing'
-import { valueOf } from '#components/screens'
+import { drawNow, valueOf } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
 import type { FinishedLot } from '#records/finished-lots'
 import { leftBeside } from '#eudr/containers/core/beside'
@@ -288,7 +287,7 @@ function goneByVouchers() {
 /** Scrolls to a lot, lights it up and puts the cursor into its number. */
 export function jumpToLot(id: string) {
   more.reach(shownLots().findIndex((lot) => lot.id === id))
-  drawFront()
+  drawNow()
   const found = [...document.querySelectorAll<HTMLElement>('#containerLots [data-lot]')].find(
     ({ dataset }) => dataset.lot === id,
   )

@@ -2,7 +2,7 @@
 import type { LatLngBoundsLiteral, PathOptions, Tooltip } from 'leaflet'
 import { html, nothing } from 'lit-html'
 import { type MapBase, type LotLayer, type MapHolder, openMap } from '#components/pictures/map'
-import { redrawInPieces } from '#components/page/drawing'
+import { redrawn } from '#components/page/drawing'
 import { drawNow, redraw } from '#components/screens'
 import { EudrCompliance } from '#eudr/compliance'
 import { plotsNow } from './plots'
@@ -60,8 +60,7 @@ export function initMap() {
 
 async function create() {
   failed = false
-  await redrawInPieces()
-  drawNow() // the tab may have been opened in this very moment
+  await redrawn() // the tab may have been opened in this very moment
   const box = document.getElementById('eudrMap')
   if (!box) return (opening = undefined)
   holder = await openMap(box, { centre: CENTRE, zoom: 12, bare: true })

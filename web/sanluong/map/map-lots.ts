@@ -2,8 +2,8 @@
 import type * as Leaflet from 'leaflet'
 import { html, render as draw } from 'lit-html'
 import { type LotLayer, type LotLook, type MapHolder, openMap } from '#components/pictures/map'
-import { redrawInPieces } from '#components/page/drawing'
-import { drawNow, redraw } from '#components/screens'
+import { redrawn } from '#components/page/drawing'
+import { redraw } from '#components/screens'
 import { EudrPlots } from '#eudr/plots/plots'
 import { onChanged } from '#utils/news'
 import { lotKeyOf } from '#sanluong/core/lot-key'
@@ -59,8 +59,7 @@ export const drawnLots = () => [...(layer?.paths.keys() ?? [])]
 // ---- the map
 
 async function create() {
-  await redrawInPieces()
-  drawNow() // the tab may have been opened in this very moment
+  await redrawn() // the tab may have been opened in this very moment
   const box = document.getElementById(BOX)
   if (!box) throw new Error('The map has no place on this page.')
   await new Promise<void>(afterFrame) // it asks for its size

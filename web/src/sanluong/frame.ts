@@ -4,8 +4,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { sayClosed, skipLink } from '#components/page/frame'
 import { tabsInAddress } from '#components/page/place'
-import { drawFrame } from '#components/page/drawing'
-import { failure, redraw, show } from '#components/screens'
+import { drawNow, failure, redraw, show } from '#components/screens'
 import { offered, openTab } from '#components/page/tab-files'
 import { frame, type PageMode } from '#sanluong/frame'
 import { tellStillComing } from '#sanluong/when-read'
@@ -83,7 +82,7 @@ export async function switchHrTab(key: string) {
 async function bring(link: string, section: string) {
   if (!opened.includes(section)) opened.push(section)
   scrollTo(0, 0)
-  drawFrame()
+  drawNow('page')
   // On phones the bars are wider than the screen.
   afterFrame(() => {
     for (const tab of document.querySelectorAll('#page .nav-link.active'))

@@ -6,7 +6,6 @@ import { choices } from '#components/choices'
 import { topBar } from '#components/page/frame'
 import { alsoWaits } from '#components/page/offline-bar'
 import { inAddress, tabsInAddress } from '#components/page/place'
-import { drawFrame } from '#components/page/drawing'
 import { drawNow, empty, failure, redraw, show } from '#components/screens'
 import { openTab } from '#components/page/tab-files'
 import { accountChip } from '#profile/account'
@@ -125,7 +124,7 @@ export async function showTab(which: number | string, ...args: unknown[]) {
   current = tab
   if (!opened.includes(tab)) opened.push(tab)
   scrollTo(0, 0)
-  drawFrame()
+  drawNow('page')
   afterFrame(() => showActiveTab(document.getElementById('sxTabs'), '.active'))
   await openTab(tab.file, `tab-${tab.key}`, ...args)
   return true
