@@ -219,23 +219,6 @@ export function saveFailed(error: unknown) {
   const refused = /permission.denied|insufficient permissions/i.test(`${(error as { code?: string }).code} ${error}`)
   showToast(refused ? reasonOf(error) : `Lỗi: ${reasonOf(error)}`, 'error')
 }
-/**
- * Reads what a tab shows: `const read = reader(state)`, then `read(async () => ({ rows }))`. The answer goes into the state,
- * unless something else was asked for meanwhile; why there is none stands in `error`.
- */
-export function readerOf<State extends { loading: boolean; error: string }>(state: State) {
-  let asked = 0
-  return async (read: () => Promise<Partial<State> | void>) => {
-    const mine = ++asked
-    Object.assign(state, { loading: true, error: '' })
-    redraw()
-    const found = await read().catch((error: unknown) => ({ error: reasonOf(error) }))
-    if (mine !== asked) return
-    Object.assign(state, found, { loading: false })
-    redraw()
-  }
-}
-
 export const showFigure = (value: number | null | undefined, decimals = 0) => showNumber(value, decimals)
 export const escaped = escapeHtml
 export const nextDay = (day: string) => addDays(day, 1)

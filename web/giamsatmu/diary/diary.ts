@@ -3,7 +3,8 @@ import { html, nothing } from 'lit-html'
 import { dateField } from '#components/fields/date-field'
 import { keptOverReload } from '#components/page/place'
 import { failure, skeleton } from '#components/screens'
-import { dates, showFigure, toNameHT, TOS, readerOf } from '#giamsatmu/page'
+import { readerOf } from '#components/tables/reading'
+import { dates, showFigure, toNameHT, TOS } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { rowsOfDays } from '#giamsatmu/yield/tables'
 import { type StimulantApplication, STIMULANTS, TAPPING_DIARY, type TappingRegistration } from '#records/field-diary'
@@ -14,7 +15,7 @@ import { isMissing, isTooEarly, isYes } from './core/diary'
 
 const state = {
   loading: false,
-  error: '',
+  problem: '',
   day: '',
   tapping: undefined as TappingRegistration[] | undefined,
   stimulants: [] as StimulantApplication[],
@@ -168,7 +169,7 @@ export const view = () =>
       </div>
       ${units.select('team')} ${state.loading && state.tapping ? 'Đang cập nhật…' : nothing}
     </div>
-    ${state.error ? failure('Không tải được nhật ký.', state.error, () => void loadNhatKy()) : nothing}
+    ${state.problem ? failure('Không tải được nhật ký.', state.problem, () => void loadNhatKy()) : nothing}
     ${
       state.tapping
         ? html`${table(

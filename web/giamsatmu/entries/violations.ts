@@ -8,8 +8,9 @@ import { whenSent } from '#utils/line'
 import { me } from '#utils/me'
 import { table } from '#components/tables/plain-table'
 import { redraw } from '#components/screens'
+import { readerOf } from '#components/tables/reading'
 import { showToast } from '#components/toast'
-import { showPointName, dates, showFigure, saveFailed, readerOf } from '#giamsatmu/page'
+import { showPointName, dates, showFigure, saveFailed } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { SUPERVISION_ENTRY_FIELDS, type ViolationEntry } from '#records/supervision-entries'
 import { faultsOf } from '#utils/documents/declared'
@@ -26,7 +27,7 @@ let saving = false
 const isFindingTyped = () => !!(form.lo || form.soCay || form.ghiChu || form.viPham.size)
 const units = unitChoice({ team: 'eDoi', point: 'eTo', worker: 'eCN' }, { day: () => dates.eNgay })
 type Shown = ViolationEntry & Pick<ShownEntry, 'waits'>
-const list = { loading: false, error: '', rows: undefined as Shown[] | undefined }
+const list = { loading: false, problem: '', rows: undefined as Shown[] | undefined }
 
 const kept = keptFinding('vipham', form, units, 'eNgay', isFindingTyped)
 askBeforeLeaving(isFindingTyped)
@@ -185,7 +186,7 @@ export const view = () =>
     <section class="card">
       <h2 class="card-header h5 m-0">Ghi nhận mới nhất</h2>
       <div id="entryList">
-        ${list.error ? html`<p class="card-body m-0 text-danger">Lỗi tải: ${list.error} <button type="button" class="btn btn-link" data-again @click=${loadEntries}>↻ Thử lại</button></p>` : nothing}
+        ${list.problem ? html`<p class="card-body m-0 text-danger">Lỗi tải: ${list.problem} <button type="button" class="btn btn-link" data-again @click=${loadEntries}>↻ Thử lại</button></p>` : nothing}
         ${list.rows ? rows(list.rows) : list.loading ? html`<p class="card-body m-0">Đang tải…</p>` : nothing}
       </div>
     </section>`

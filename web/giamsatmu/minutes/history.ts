@@ -9,6 +9,7 @@ import { goToTab } from '#components/page/frame'
 import { keptOverReload } from '#components/page/place'
 import { table } from '#components/tables/plain-table'
 import { failure, redraw, skeleton } from '#components/screens'
+import { readerOf } from '#components/tables/reading'
 import { showPointName, doiName, showFigure, figureTile, figureTiles, toNameHT, TOS } from '#giamsatmu/page'
 import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import { daysBetween, showDay, thisMonth, today } from '#utils/dates'
@@ -24,34 +25,25 @@ const state = {
   month: '',
   shownMonth: '',
   loading: false,
-  error: '',
+  problem: '',
   rows: undefined as Listed[] | undefined,
   visits: undefined as Visit[] | undefined,
   visitsError: '',
 }
 export const lsThangMacDinh = () => thisMonth()
 
-let asked = 0
+const read = readerOf(state)
 export async function lsLoad() {
-  const mine = ++asked
   const month = (state.month ||= lsThangMacDinh())
-  Object.assign(state, { loading: true, error: '' })
-  redraw()
-  try {
+  const isNewest = await read(async () => {
     const found = await readMany<SupervisionMinutes>(collection(db, SUPERVISION_MINUTES), [
       ['ngay', '>=', `${month}-01`],
       ['ngay', '<=', `${month}-31`],
     ])
-    if (mine !== asked) return
     const rows = found.map(({ id, data }) => ({ ...data, id })).sort((a, b) => (a.ngay < b.ngay ? 1 : -1))
-    Object.assign(state, { rows, shownMonth: month })
-  } catch (error) {
-    if (mine === asked) Object.assign(state, { rows: undefined, error: reasonOf(error) })
-  }
-  if (mine !== asked) return
-  state.loading = false
-  redraw()
-  await readVisits()
+    return { rows, shownMonth: month }
+  })
+  if (isNewest) await readVisits()
 }
 
 const pointOf = ({ toTen, diemGiao }: Listed) => (toTen ? showPointName(toTen) : toNameHT(diemGiao))
@@ -171,8 +163,9 @@ const stateWords: Record<string, string> = { nhap: 'Bản nháp', choKy: 'Chờ 
 const showMonth = (month: string) => month.replace(/^(\d{4})-(\d\d)$/, '$2/$1')
 
 export async function lsExport() {
-  const rows = [...(state.rows ?? [])].sort((a, b) => (a.ngay < b.ngay ? -1 : a.ngay > b.ngay ? 1 : 0))
-  if (!rows.length) return showAlert(state.rows ? 'Chưa có dữ liệu tháng này.' : 'Chưa tải được dữ liệu tháng này.')
+  if (state.problem || !state.rows) return showAlert('Chưa tải được dữ liệu tháng này.')
+  const rows = [...state.rows].sort((a, b) => (a.ngay < b.ngay ? -1 : a.ngay > b.ngay ? 1 : 0))
+  if (!rows.length) return showAlert('Chưa có dữ liệu tháng này.')
   await BaoCaoExcel.xuat({
     tenTep: `Cong_tac_giam_sat_${state.shownMonth}.xlsx`,
     sheet: 'Cong tac giam sat',
@@ -233,8 +226,8 @@ export const view = () =>
     </div>
     <div id="lsBody">
       ${
-        state.error
-          ? failure('Không tải được lịch sử giám sát.', state.error, lsLoad)
+        state.problem
+          ? failure('Không tải được lịch sử giám sát.', state.problem, lsLoad)
           : state.rows
             ? lsRender()
             : html`<p>Đang tải…</p>`

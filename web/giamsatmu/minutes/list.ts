@@ -4,10 +4,10 @@ import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { me } from '#utils/me'
-import { reasonOf } from '#utils/reason'
 import { narrow } from '#components/page/narrow'
 import { empty, redraw, skeleton } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
+import { readerOf } from '#components/tables/reading'
 import { showPointName, doiName, toNameHT } from '#giamsatmu/page'
 import { teamsByName } from '#giamsatmu/who-was-where'
 import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
@@ -40,7 +40,7 @@ const list = {
   rows: undefined as Listed[] | undefined,
   stale: true,
   loading: false,
-  error: '',
+  problem: '',
   /** Only what this device has read before. */
   kept: false,
   page: 0,
@@ -61,14 +61,12 @@ function conditions(): QueryConstraint[] {
   ]
 }
 
-let asked = 0
-async function read(page: number) {
-  const mine = ++asked
-  Object.assign(list, { loading: true, error: '', stale: false })
-  redraw()
+const intoList = readerOf(list)
+function read(page: number) {
+  list.stale = true // until it has come
   const after = page ? [startAfter(list.ends[page - 1])] : []
   const wanted = query(collection(db, SUPERVISION_MINUTES), ...conditions(), ...after, limit(PAGE + 1))
-  try {
+  return intoList(async () => {
     let kept = false
     const { docs } = await getDocsFromServer(wanted).catch(async (error: unknown) => {
       const here = isOffline(error) && !page ? await getDocsFromCache(wanted) : undefined
@@ -76,16 +74,11 @@ async function read(page: number) {
       kept = true
       return here
     })
-    if (mine !== asked) return
     const shown = docs.slice(0, PAGE)
     const rows = shown.map((one) => ({ ...(one.data() as SupervisionMinutes), id: one.id }))
-    Object.assign(list, { rows, page, kept, stale: kept, isLast: kept || docs.length <= PAGE })
-    if (shown.length) list.ends[page] = shown.at(-1)!
-  } catch (error) {
-    if (mine === asked) Object.assign(list, { error: reasonOf(error), stale: true })
-  }
-  if (mine === asked) list.loading = false
-  redraw()
+    const ends = [...list.ends.slice(0, page), ...shown.slice(-1)]
+    return { rows, page, ends, kept, stale: kept, isLast: kept || docs.length <= PAGE }
+  })
 }
 
 /** Reads the list anew; while the form is in front, it only notes that the list is old. */
@@ -191,14 +184,14 @@ const line = (one: Listed) =>
 
 /** The rows under the filters of the moment. */
 export function bbVeList() {
-  const { rows, error, loading, page, isLast } = list
+  const { rows, problem, loading, page, isLast } = list
   if (!rows)
     return html`<div class="card-body">
-      ${error ? html`<span class="text-danger">Lỗi tải: ${error}</span>` : loading ? skeleton('⏳ Đang tải danh sách biên bản…') : nothing}
+      ${problem ? html`<span class="text-danger">Lỗi tải: ${problem}</span>` : loading ? skeleton('⏳ Đang tải danh sách biên bản…') : nothing}
     </div>`
   const step = (label: string, to: number, off: boolean) =>
     button(label, () => bbTrang(to), { look: 'btn btn-sm btn-outline-secondary', disabled: off || loading })
-  return html`${error ? html`<p class="card-body text-danger m-0">Lỗi tải: ${error}</p>` : nothing}
+  return html`${problem ? html`<p class="card-body text-danger m-0">Lỗi tải: ${problem}</p>` : nothing}
   ${list.kept ? html`<p class="card-body m-0">📴 Không có mạng: chỉ có những biên bản đã xem trên máy này.</p>` : nothing}
   ${
     rows.length && narrow.matches

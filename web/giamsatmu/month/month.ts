@@ -4,9 +4,10 @@ import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { keptOverReload } from '#components/page/place'
 import { failure, skeleton } from '#components/screens'
+import { readerOf } from '#components/tables/reading'
 import { unroll } from '#components/tables/unroll'
 import { showToast } from '#components/toast'
-import { dates, doiName, showFigure, toNameHT, readerOf } from '#giamsatmu/page'
+import { dates, doiName, showFigure, toNameHT } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { type SupervisionEntry, SUPERVISION_ENTRIES } from '#records/supervision-entries'
 import { POINT_DAYS, type PointDay } from '#records/yield-tables'
@@ -18,7 +19,7 @@ import { byText } from '#utils/text'
 import { rowsOfDays, reckonedAt } from '#giamsatmu/yield/tables'
 import { monthRows, type MonthRow, monthSum } from './core/month'
 
-const state = { month: '', loading: false, error: '', reckoned: '', rows: undefined as MonthRow[] | undefined }
+const state = { month: '', loading: false, problem: '', reckoned: '', rows: undefined as MonthRow[] | undefined }
 const units = unitChoice({ team: 'bcDoi' }, { first: 'Tất cả đội', day: () => `${dates.bcThang}-01` })
 const more = unroll(undefined, false)
 
@@ -149,9 +150,9 @@ export const view = () => {
         ${state.loading && state.rows ? html`<small class="text-secondary">Đang cập nhật…</small>` : nothing}
       </h2>
       ${
-        state.error
+        state.problem
           ? html`<div class="card-body">
-              ${failure('Không tải được báo cáo.', state.error, () => void loadBaoCao())}
+              ${failure('Không tải được báo cáo.', state.problem, () => void loadBaoCao())}
             </div>`
           : nothing
       }

@@ -2,8 +2,9 @@
 import { html, nothing } from 'lit-html'
 import { dateRange, presets } from '#components/fields/date-range'
 import { failure, skeleton } from '#components/screens'
+import { readerOf } from '#components/tables/reading'
 import { unroll } from '#components/tables/unroll'
-import { DOIS, doiName, showFigure, toNameHT, readerOf } from '#giamsatmu/page'
+import { DOIS, doiName, showFigure, toNameHT } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { type Handover, HANDOVERS } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
@@ -20,7 +21,7 @@ const state = {
   from: firstDay(),
   to: today(),
   loading: false,
-  error: '',
+  problem: '',
   teams: undefined as TeamQuality[] | undefined,
 }
 const units = unitChoice({ team: 'qDoi' }, { first: 'Tất cả đội' })
@@ -95,9 +96,9 @@ export const view = () =>
         ${state.loading && state.teams ? html`<small class="text-secondary">Đang cập nhật…</small>` : nothing}
       </h2>
       ${
-        state.error
+        state.problem
           ? html`<div class="card-body">
-              ${failure('Không tải được số liệu.', state.error, () => void loadQuality())}
+              ${failure('Không tải được số liệu.', state.problem, () => void loadQuality())}
             </div>`
           : nothing
       }

@@ -6,10 +6,11 @@ import { busyButton } from '#components/busy-button'
 import { numberField } from '#components/fields/number-field'
 import { shortNameList } from '#components/print/paper'
 import { redraw } from '#components/screens'
+import { readerOf } from '#components/tables/reading'
 import { choices } from '#components/choices'
 import { table } from '#components/tables/plain-table'
 import { showToast } from '#components/toast'
-import { DOIS, doiName, showFigure, figureTile, figureTiles, toNameHT, TOS, readerOf } from '#giamsatmu/page'
+import { DOIS, doiName, showFigure, figureTile, figureTiles, toNameHT, TOS } from '#giamsatmu/page'
 import { readHarvest } from '#giamsatmu/quality/quality'
 import { pointOptions } from '#giamsatmu/unit-choice'
 import { teamsByName } from '#giamsatmu/who-was-where'
@@ -37,7 +38,7 @@ interface Result {
 }
 
 const ask = { from: '', to: '', team: '', point: '', tolerance: 10 as number | null }
-const state = { loading: false, error: '', result: undefined as Result | undefined }
+const state = { loading: false, problem: '', result: undefined as Result | undefined }
 
 const firstDay = () => addDays(today(), -29)
 keepPresent(ask, 'from', firstDay)
@@ -197,9 +198,9 @@ export function dcDoiChieuXe({ vehicles: all }: Result) {
 }
 
 function body() {
-  const { loading, error, result } = state
+  const { loading, problem, result } = state
   if (loading) return html`<p class="k-state" role="status">⏳ Đang đọc bảng tổng hợp ngày × điểm tiếp nhận…</p>`
-  if (error) return html`<div class="alert alert-danger" role="alert">Lỗi: ${error}</div>`
+  if (problem) return html`<div class="alert alert-danger" role="alert">Lỗi: ${problem}</div>`
   if (!result) return html`<p class="k-state">Chọn đội và khoảng ngày, rồi bấm “Đối chiếu”.</p>`
   if (!result.days.length)
     return html`<div class="k-state">

@@ -3,10 +3,11 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { shortNameList, onPaper } from '#components/print/paper'
 import { failure, redraw } from '#components/screens'
+import { readerOf } from '#components/tables/reading'
 import { unroll } from '#components/tables/unroll'
 import { showToast } from '#components/toast'
 import { newestEntries } from '#giamsatmu/entries/save'
-import { showPointName, DOIS, showFigure, figureTile, figureTiles, WORKERS, readerOf } from '#giamsatmu/page'
+import { showPointName, DOIS, showFigure, figureTile, figureTiles, WORKERS } from '#giamsatmu/page'
 import { cnList } from '#giamsatmu/who-was-where'
 import type { InspectionEntry } from '#records/supervision-entries'
 import { showDay, thisMonth, today } from '#utils/dates'
@@ -14,7 +15,7 @@ import { BaoCaoExcel } from '#utils/papers/excel-report'
 import { KT_MIENG_TEN, shortLabel } from './core/scale'
 import { byCount } from './core/score'
 
-const state = { loading: false, error: '' }
+const state = { loading: false, problem: '' }
 export let inspectionRows: InspectionEntry[] | undefined
 
 const read = readerOf(state)
@@ -248,7 +249,7 @@ export const inspections = () =>
         >
       </div>
       <div id="ktList">
-        ${state.error ? failure('Không tải được phiếu kiểm tra.', state.error, ktLoadList) : nothing}
+        ${state.problem ? failure('Không tải được phiếu kiểm tra.', state.problem, ktLoadList) : nothing}
         ${
           inspectionRows
             ? inspectionRows.length

@@ -2,17 +2,9 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { redraw } from '#components/screens'
+import { readerOf } from '#components/tables/reading'
 import { capped } from '#components/tables/unroll'
-import {
-  standsForGroup,
-  cnName,
-  doiName,
-  showFigure,
-  hasLeftByNow,
-  figureTile,
-  figureTiles,
-  readerOf,
-} from '#giamsatmu/page'
+import { standsForGroup, cnName, doiName, showFigure, hasLeftByNow, figureTile, figureTiles } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { WORKER_DAYS, type WorkerDay } from '#records/yield-tables'
 import { showShortDay, today } from '#utils/dates'
@@ -28,12 +20,12 @@ interface Check {
   at: number
 }
 let kept: Check | undefined
-const state = { loading: false, error: '' }
+const state = { loading: false, problem: '' }
 const units = unitChoice({ team: 'sgDoi' }, { first: 'Tất cả đội' })
 const read = readerOf(state)
 
 export async function ktSutGiam(force = false) {
-  state.error = ''
+  state.problem = ''
   if (!force && kept && Date.now() - kept.at < 300_000) return redraw()
   await read(async () => {
     const to = today()
@@ -130,8 +122,8 @@ export const decline = () =>
         ${
           state.loading
             ? html`<p class="m-0" role="status">⏳ Đang đọc bảng qui trả theo ngày (14 ngày)…</p>`
-            : state.error
-              ? html`<div class="alert alert-danger m-0" role="alert">Lỗi đọc qui trả theo ngày: ${state.error}</div>`
+            : state.problem
+              ? html`<div class="alert alert-danger m-0" role="alert">Lỗi đọc qui trả theo ngày: ${state.problem}</div>`
               : kept
                 ? result(kept)
                 : html`<p class="m-0 text-secondary">

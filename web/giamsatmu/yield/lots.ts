@@ -4,9 +4,10 @@ import { chart, type ChartConfig } from '#components/pictures/chart'
 import { dateRange, presets } from '#components/fields/date-range'
 import { busyButton } from '#components/busy-button'
 import { redraw } from '#components/screens'
+import { readerOf } from '#components/tables/reading'
 import { unroll } from '#components/tables/unroll'
 import { showToast } from '#components/toast'
-import { cycleStart, dates, doiName, showFigure, figureTile, figureTiles, toNameHT, readerOf } from '#giamsatmu/page'
+import { cycleStart, dates, doiName, showFigure, figureTile, figureTiles, toNameHT } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { POINT_DAYS, type PointDay } from '#records/yield-tables'
 import type { YieldByLot } from '#sanluong/yield/yield-server'
@@ -24,7 +25,7 @@ type Lot = YieldByLot['lots'][number]
 
 const state = {
   loading: false,
-  error: '',
+  problem: '',
   /** The last answer, and the days that it is about. */
   answer: undefined as YieldByLot | undefined,
   from: '',
@@ -255,9 +256,9 @@ export function renderYield() {
             ${
               state.loading
                 ? whole('Đang tải…')
-                : state.error
+                : state.problem
                   ? whole(
-                      html`<span class="text-danger">Lỗi: ${state.error}</span>
+                      html`<span class="text-danger">Lỗi: ${state.problem}</span>
                         <button type="button" class="btn btn-link" data-again @click=${loadYield}>↻ Thử lại</button>`,
                     )
                   : lots.length

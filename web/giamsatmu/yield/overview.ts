@@ -3,14 +3,15 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { doiName, showFigure, figureTile, figureTiles, readerOf } from '#giamsatmu/page'
+import { readerOf } from '#components/tables/reading'
+import { doiName, showFigure, figureTile, figureTiles } from '#giamsatmu/page'
 import { showDay, showShortDay, today } from '#utils/dates'
 import { aggByDoi, completion, planLevel, nearPlan, type Plans, type TeamYield } from './core/cumulative'
 import { callYield, countedFrom, type CumulativeTable, loadCum, loadPlans, noPlan } from './tables'
 
 const state = {
   loading: false,
-  error: '',
+  problem: '',
   cum: undefined as CumulativeTable | undefined,
   plans: {} as Plans,
   /** The provisional figure of today, as a text. */
@@ -18,7 +19,7 @@ const state = {
 }
 
 /** What stands below it would be pushed away before. */
-export const standsOverview = () => !!state.cum || !!state.error
+export const standsOverview = () => !!state.cum || !!state.problem
 
 const read = readerOf(state)
 export const loadOverview = (force = false) =>
@@ -130,9 +131,9 @@ const loaded = (cluster: CumulativeTable) => {
 export const overview = () =>
   html`<div id="ovBody">
     ${
-      state.error
+      state.problem
         ? html`<div class="alert alert-danger" role="alert">
-            <strong>Lỗi tải sản lượng: ${state.error}</strong><br />
+            <strong>Lỗi tải sản lượng: ${state.problem}</strong><br />
             Cần đăng nhập tài khoản có quyền; máy chủ năng suất phải sẵn sàng.
             <button
               type="button"

@@ -1,12 +1,13 @@
 // The harvest year against its plan, for the company and each team.
 import { html, nothing } from 'lit-html'
-import { doiName, showFigure, figureTile, figureTiles, readerOf } from '#giamsatmu/page'
+import { readerOf } from '#components/tables/reading'
+import { doiName, showFigure, figureTile, figureTiles } from '#giamsatmu/page'
 import { showDay } from '#utils/dates'
 import { aggByDoi, completion, nearPlan, type Plans } from './core/cumulative'
 import { _cumNote, NO_YIELD, planBar } from './overview'
 import { countedFrom, type CumulativeTable, loadCum, loadPlans, noPlan } from './tables'
 
-const state = { loading: false, error: '', cum: undefined as CumulativeTable | undefined, plans: {} as Plans }
+const state = { loading: false, problem: '', cum: undefined as CumulativeTable | undefined, plans: {} as Plans }
 const read = readerOf(state)
 
 /** With `silent` nothing is drawn: the plans alone, in kg by team code, `Cty` for the company. */
@@ -81,9 +82,9 @@ export const open = () => loadPlan()
 export const view = () =>
   html`<div id="planBody">
     ${
-      state.error
+      state.problem
         ? html`<div class="alert alert-danger" role="alert">
-            Lỗi: ${state.error}
+            Lỗi: ${state.problem}
             <button type="button" class="btn btn-outline-danger ms-2" data-again @click=${() => void loadPlan()}>
               ↻ Thử lại
             </button>
