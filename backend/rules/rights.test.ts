@@ -31,6 +31,7 @@ const ofServer = new Set([
   'accountRecovery',
   'backendJobs',
   'eofficeLetters',
+  'everLed',
   'eudrContainers/*/departures',
   'eudrContainers/*/plots',
   'qualityToldResults',
