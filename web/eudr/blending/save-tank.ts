@@ -3,7 +3,6 @@
 import {
   BLENDING,
   BLENDING_DAYS,
-  type Allocation,
   type BlendingDay,
   type BlendingTank,
   CENTRIFUGE_DAYS,
@@ -12,17 +11,16 @@ import {
 import {
   centrifugeDays,
   feedsOf,
-  freeKg,
   heldElsewhere,
   type TankLines,
   linesOf,
   mergeLines,
   nextRun,
   relink,
-  TOLERANCE,
   totalsOf,
   vehiclesOf,
 } from '#eudr/blending/core/allocations'
+import { allocationsOf, changesOf, overdrawn, problemOf, type TankFields } from '#eudr/blending/core/tank-record'
 import { DAYS_AROUND, union } from '#eudr/blending/core/tanks'
 import { tankSettled } from '#eudr/settled'
 import type { Truck } from '#eudr/trucks/core/truck-days'
@@ -43,8 +41,7 @@ export interface TankToSave {
   id: string
   /** As the form began; missing for a new tank. */
   loaded?: Tank
-  /** All fields but those that follow from the trucks. */
-  fields: Omit<BlendingTank, 'code'>
+  fields: TankFields
   /** The code by the run of the day. */
   codeOf: (run: number) => string
   lines: TankLines
@@ -67,24 +64,21 @@ export async function saveTank(tank: TankToSave): Promise<{ stored: Tank; theirs
   throw new NotSaved('Nhiều người đang lưu hồ cùng ngày. Hãy thử lại sau ít giây.')
 }
 
+type TruckOf = (id: string) => Truck | undefined
 const dayRef = (day: string) => doc(db, BLENDING_DAYS, day)
 const savesOf = (data: object | null | undefined) => (data as BlendingDay | undefined)?.saves ?? 0
 
-async function tryToSave({ id, loaded, fields, codeOf, lines, lost }: TankToSave) {
-  const trucks = EudrSanLuongXe.getItems()
-  const factory = fields.factory ?? ''
-  const truckOf = (truck: string) => EudrSanLuongXe.getById(truck) ?? lost(truck)
-  const ref = doc(db, BLENDING, id)
-
-  // What others took is read between two looks at the day's count: had one of them saved meanwhile, it would differ.
-  const now = (await getDocFromServer(ref)).data() as BlendingTank | undefined
+/**
+ * The tank and those around it as the server has them, with the trucks that it holds once others' changes are in it. What others
+ * took is read between two looks at the day's count: had one of them saved meanwhile, it would differ.
+ */
+async function readStored({ id, loaded, fields, lines }: TankToSave) {
+  const now = (await getDocFromServer(doc(db, BLENDING, id))).data() as BlendingTank | undefined
   if (loaded && !now) throw new NotSaved('Hồ này vừa bị xóa ở máy khác.')
-  const current = (allocations?: Allocation[]) => relink(linesOf(allocations), trucks, factory)
-  const { merged, theirs, replaced } = mergeLines({
-    shown: current(loaded?.allocations),
-    mine: lines,
-    stored: current(now?.allocations),
-  })
+  const linesNow = (tank?: BlendingTank) =>
+    relink(linesOf(tank?.allocations), EudrSanLuongXe.getItems(), fields.factory ?? '')
+  const stored = linesNow(now)
+  const { merged, theirs, replaced } = mergeLines({ shown: linesNow(loaded), mine: lines, stored })
   const days = [...new Set([fields.date, ...[...merged.values()].map(({ ngay }) => ngay)])].filter(Boolean).sort()
   const counts = await Promise.all(days.map(async (day) => savesOf((await getDocFromServer(dayRef(day))).data())))
   const near = (await FirestoreService.getDocs(BLENDING, {
@@ -94,35 +88,22 @@ async function tryToSave({ id, loaded, fields, codeOf, lines, lost }: TankToSave
       ['date', '<=', addDays(days.at(-1)!, DAYS_AROUND)],
     ],
   })) as unknown as Tank[]
+  const settled = now && (await settledNow(tankSettled, { id }))
+  return { now, trucks: { stored, next: merged }, theirs, replaced, days, counts, near, settled }
+}
+type Stored = Awaited<ReturnType<typeof readStored>>
 
-  const before = new Map(
-    [...(loaded?.allocations ?? []), ...(now?.allocations ?? [])].map((one) => [one.deliveryId, one]),
-  )
-  const allocations = await Promise.all(
-    [...merged].map(async ([truckId, line]): Promise<Allocation> => {
-      const here = EudrSanLuongXe.getById(truckId)
-      const found = here ?? lost(truckId)
-      const old = before.get(truckId)
-      return {
-        deliveryId: found?.id ?? truckId,
-        soXe: line.soXe || old?.soXe || '',
-        tripNo: line.tripNo || old?.tripNo || 1,
-        doi: found?.donVi || old?.doi || '',
-        ngay: line.ngay || old?.ngay || '',
-        allocatedKg: line.kg,
-        wexDvcs: found?.wexDvcs || old?.wexDvcs || '',
-        drc: found?.drc || Number(old?.drc) || 0,
-        plotCodes: here ? await lotsOfTruck(here) : (old?.plotCodes ?? []),
-      }
-    }),
-  )
+/** The tank as it will be stored. */
+async function recordOf({ id, loaded, fields, codeOf }: TankToSave, truckOf: TruckOf, { now, near, trucks }: Stored) {
+  const here = [...trucks.next.keys()].flatMap((truck) => EudrSanLuongXe.getById(truck) ?? [])
+  const gardens = new Map(await Promise.all(here.map(async (truck) => [truck.id, await lotsOfTruck(truck)] as const)))
+  const before = [...(loaded?.allocations ?? []), ...(now?.allocations ?? [])]
+  const allocations = allocationsOf(trucks.next, truckOf, gardens, before)
   const plotCodes = union(allocations.map((one) => one.plotCodes))
-  const totals = totalsOf(merged, truckOf)
-  const run =
-    loaded?.dailySeq && loaded.date === fields.date && String(loaded.tankNo) === String(fields.tankNo)
-      ? loaded.dailySeq
-      : nextRun(near, { ...fields, id })
-  const record: BlendingTank = {
+  const totals = totalsOf(trucks.next, truckOf)
+  const isSameRun = loaded?.date === fields.date && String(loaded.tankNo) === String(fields.tankNo)
+  const run = (isSameRun && loaded.dailySeq) || nextRun(near, { ...fields, id })
+  return {
     ...fields,
     dailySeq: run,
     code: codeOf(run),
@@ -133,58 +114,28 @@ async function tryToSave({ id, loaded, fields, codeOf, lines, lost }: TankToSave
     totalWeight: totals.fresh,
     inputDryKg: totals.dry,
     drc: totals.drc,
-  }
+  } satisfies BlendingTank
+}
 
-  const settled = now && (await settledNow(tankSettled, { id }))
-  const amounts = (all: TankLines) =>
-    [...all]
-      .map(([truck, { kg }]) => `${truck} ${kg}`)
-      .sort()
-      .join()
-  if (settled && amounts(merged) !== amounts(current(now.allocations)))
-    throw new NotSaved(`Xe của hồ này giữ nguyên: ${settled.by}.`)
-  const isMoved =
-    !!loaded && (['date', 'tankNo'] as const).some((name) => String(loaded[name]) !== String(fields[name]))
-  if (settled && isMoved) throw new NotSaved(`Ngày và số hồ giữ nguyên: ${settled.by}.`)
-
-  // What the form left as it was may have been changed elsewhere: the status above all.
-  const changes: Partial<BlendingTank> = now ? withoutSettled(record, now, settled) : { ...record }
-  if (loaded) {
-    const unchanged = (field: string) =>
-      String(loaded[field as keyof Tank]) === String(record[field as keyof BlendingTank])
-    for (const field of Object.keys(fields)) if (unchanged(field)) delete changes[field as keyof BlendingTank]
-    if (['date', 'tankNo', 'factory'].every(unchanged)) {
-      delete changes.code
-      delete changes.dailySeq
-    }
-  }
-
-  let committed = false
-  await FirestoreService.transaction(async (read) => {
-    committed = false
-    const stored = (await read(BLENDING, id)) as unknown as Tank | null
-    const saves = await Promise.all(days.map(async (day) => savesOf(await read(BLENDING_DAYS, day))))
+/** False: somebody else has saved since `read`. */
+async function store(id: string, truckOf: TruckOf, read: Stored, data: Partial<BlendingTank>) {
+  const { now, trucks, days, counts, near } = read
+  let isStored = false
+  await FirestoreService.transaction(async (get) => {
+    isStored = false
+    const tank = (await get(BLENDING, id)) as unknown as Tank | null
+    const saves = await Promise.all(days.map(async (day) => savesOf(await get(BLENDING_DAYS, day))))
     const books = centrifugeDays(days)
-    const fed = await Promise.all(books.map(async (day) => feedsOf(await read(CENTRIFUGE_DAYS, `A2_${day}`), day)))
-    const changed = saves.some((count, at) => count !== counts[at])
-    if (changed || !isEqual(stored?.allocations, now?.allocations)) return []
+    const fed = await Promise.all(books.map(async (day) => feedsOf(await get(CENTRIFUGE_DAYS, `A2_${day}`), day)))
+    if (!isEqual(saves, counts) || !tank !== !now || !isEqual(tank?.allocations, now?.allocations)) return []
 
-    const taken = [...merged.keys()].flatMap((truckId) => truckOf(truckId) ?? [])
-    const held = heldElsewhere(taken, { tanks: near, except: id, trucks, centrifuge: fed.flat() })
-    for (const [truckId, { kg, soXe }] of merged) {
-      const truck = truckOf(truckId)
-      if (!truck) continue
-      const free = freeKg(truck, held.get(truck.id))
-      if (kg <= free + TOLERANCE) continue
-      const holders = [...new Set(held.get(truck.id)?.map((holder) => holder.code))].join(', ')
-      const where = holders && ` (phần kia đã vào ${holders})`
-      throw new NotSaved(
-        `Xe ${soXe}: lấy ${showNumber(kg)} kg, chỉ còn ${showNumber(free)} kg${where}. Sửa lại số kg rồi lưu.`,
-      )
-    }
-    committed = true
+    const taken = [...trucks.next.keys()].flatMap((truck) => truckOf(truck) ?? [])
+    const others = { tanks: near, except: id, trucks: EudrSanLuongXe.getItems(), centrifuge: fed.flat() }
+    const problem = overdrawn(trucks.next, truckOf, heldElsewhere(taken, others))
+    if (problem) throw new NotSaved(problem)
+    isStored = true
     return [
-      { type: stored ? 'update' : 'create', collection: BLENDING, docId: id, data: stored ? changes : record },
+      { type: tank ? 'update' : 'create', collection: BLENDING, docId: id, data },
       ...days.map((day, at) => ({
         type: 'create' as const, // anew each time
         collection: BLENDING_DAYS,
@@ -193,13 +144,28 @@ async function tryToSave({ id, loaded, fields, codeOf, lines, lost }: TankToSave
       })),
     ]
   })
-  if (!committed) return undefined
+  return isStored
+}
+
+async function tryToSave(tank: TankToSave) {
+  const { id, loaded, fields, lost } = tank
+  const truckOf = (truck: string) => EudrSanLuongXe.getById(truck) ?? lost(truck)
+  const read = await readStored(tank)
+  const { now, trucks, settled } = read
+  const problem = problemOf(fields, loaded, trucks, settled)
+  if (problem) throw new NotSaved(problem)
+
+  const record = await recordOf(tank, truckOf, read)
+  const data = now ? withoutSettled(changesOf(record, fields, loaded), now, settled) : record
+  if (!(await store(id, truckOf, read, data))) return undefined
+
+  const nameOf = (truck: string) => truckOf(truck)?.soXe ?? truck
   return {
-    stored: { ...now, ...(now ? changes : record), id } as Tank,
-    theirs: theirs.map((truck) => truckOf(truck)?.soXe ?? truck),
-    replaced: replaced.map((truck) => {
+    stored: { ...now, ...data, id } as Tank,
+    theirs: read.theirs.map(nameOf),
+    replaced: read.replaced.map((truck) => {
       const kg = now?.allocations?.find(({ deliveryId }) => deliveryId === truck)?.allocatedKg ?? 0
-      return `${truckOf(truck)?.soXe ?? truck} (${showNumber(kg)} kg)`
+      return `${nameOf(truck)} (${showNumber(kg)} kg)`
     }),
   }
 }
