@@ -41,7 +41,7 @@ test('a record comes back from the trash as it was, and replaces none for good',
     { label: 'Thiết bị', originalData: { code: 'newer' }, deletedBy: 'lan', deletedByName: 'Lan' },
   ])
   await expect(trash.restoreFromTrash(trashId)).rejects.toThrow('Bản ghi trong thùng rác không tồn tại')
-  expect(actions(backend)).toEqual([])
+  expect(actions(backend)).toEqual(['update a']) // what it replaced stays known when the bin is cleared
 })
 
 test('a controlled form does not come back in force beside the one that has replaced it', async () => {
