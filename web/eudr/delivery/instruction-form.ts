@@ -3,64 +3,42 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
-import { askOnce, type Dialog, openDialog, showConfirm } from '#components/dialog'
+import { openDialog } from '#components/dialog'
 import { numberField } from '#components/fields/number-field'
 import { redraw, valueOf } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
-import {
-  CONT_TONS_MAC_DINH,
-  type Instruction,
-  INSTRUCTION_FIELDS,
-  INSTRUCTIONS,
-  type InstructionStatus,
-  instructionStatus,
-} from '#records/orders'
+import { CONT_TONS_MAC_DINH, INSTRUCTION_FIELDS, type InstructionStatus, instructionStatus } from '#records/orders'
 import { EudrChannels, randomSigns } from '#eudr/channels'
-import { keptFrom } from '#eudr/containers/container-doubts'
-import { containerBook } from '#eudr/containers/container-store'
 import { tonsLeft, tonsNow } from '#eudr/delivery/core/contract-share'
 import { EudrFactories } from '#eudr/factories'
 import { inScope } from '#eudr/scope'
 import { EudrAccess } from '#eudr/access'
-import { hasLeft, instructionSettled } from '#eudr/settled'
+import { instructionSettled } from '#eudr/settled'
 import { settledNotice } from '#eudr/settled-notice'
-import { type Settled, withoutSettled } from '#utils/documents/settled'
+import { type Settled } from '#utils/documents/settled'
 import { settledNow } from '#utils/documents/settled-now'
-import { bounds, passesDeclaration } from '#components/forms/stands'
+import { bounds } from '#components/forms/stands'
 import { formField } from '#eudr/field'
 import { orderBook } from '#eudr/orders/contract-store'
 import { newCode } from '#utils/codes'
-import { showDay, today } from '#utils/dates'
-import { codeIn } from '#utils/documents/declared'
-import { FirestoreService } from '#utils/documents/firestore-service'
-import { merge } from '#utils/together/merge'
-import { changedFields, tellOfBoth } from '#utils/together/merged-members'
+import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
-import { round, showNumber } from '#utils/numbers'
-import { codeKey } from '#utils/text'
-import { reasonOf } from '#utils/reason'
+import { saveInstruction, typedOf } from './instruction-save'
 import { instructionBook, factoryOf } from './instruction-store'
 import {
   contractLine,
-  type DeliveryForm,
   form,
   gradeChoices,
   isLatex,
   orderNow,
-  packingPlan,
   planText,
   readStock,
   renderProducts,
   show,
   stockLine,
   stockNow,
-  TOLERANCE,
-  unitWeight,
 } from './instruction-plan'
-
-/** It stays in the list, whatever month that shows, until another one is chosen. */
-export const justSaved = { id: '' }
 
 /** "CT2612-K7Q", "CTT2612-K7Q" for the ordinary channel. */
 function newNumber(channel: string) {
@@ -237,121 +215,6 @@ function body() {
     </div>`
 }
 
-const packedFor = (id: string) =>
-  containerBook.rows.filter((one) => one.diId === id && !hasLeft(one) && !!one.lotIds?.length)
-/** No other delivery is offered what the containers of one that is called off hold. */
-export function stillPacked(id: string): string[] {
-  const codes = packedFor(id).map(({ containerCode }) => containerCode)
-  return codes.length
-    ? [
-        `${codes.join(', ')} còn giữ hàng theo chỉ thị này: chuyển sang chỉ thị khác, hoặc xóa container để trả hàng về kho.`,
-      ]
-    : []
-}
-
-const typedOf = ({ tons, contTons, factory, product, orderId }: Partial<Instruction>) => ({
-  tons,
-  contTons,
-  factory,
-  product,
-  orderId,
-})
-
-/** The containers are planned from what this person typed and what somebody else has changed meanwhile. */
-async function followOthers(mine: DeliveryForm) {
-  const { stored, shown } = mine
-  const now = stored && (await instructionBook.refresh()) && instructionBook.byId(stored.id)
-  if (!now) return
-  const theirs = changedFields(typedOf(now), typedOf(stored))
-  const versions = { shown: typedOf(shown!), mine: typedOf(mine), stored: { ...typedOf(shown!), ...theirs } }
-  Object.assign(mine, merge(versions, { both: () => {} })) // he is told before it is saved
-  renderProducts()
-}
-
-/** What people type; the rest follows from it. */
-const TYPED = ['diCode', 'tons', 'contTons', 'deliveryDate', 'vessel', 'port', 'approvedBy', 'notes', 'status']
-const ids: Partial<Record<string, string>> = { tons: 'di-tons', contTons: 'di-cont', deliveryDate: 'di-date' }
-
-async function save(dialog: Dialog) {
-  const mine = form!
-  await followOthers(mine)
-  const order = orderNow()
-  const stop = (message: string) => {
-    dialog.problem = `✕ ${message}`
-    showToast(message, 'error')
-    return false
-  }
-  const diCode = codeIn(INSTRUCTION_FIELDS, 'diCode', mine.diCode ?? '', mine.stored?.diCode)
-  if (!diCode) return stop('Nhập số chỉ thị')
-  if (!mine.orderId) return stop('Chọn hợp đồng trước')
-  if (!mine.factory) return stop('Chọn nhà máy giao hàng')
-  if (!EudrAccess.guard(mine.stored ? 'delivery:edit' : 'delivery:create', mine.factory)) return false
-  if (!mine.stockRead) await readStock(mine)
-  const { kg, baleTypeId, baleTypeName } = stockNow()
-  const wanted = mine.tons ?? 0
-  // Bale type and container plan come from it, too.
-  if (!mine.stockRead) return stop('Chưa đọc được tồn kho. Kiểm tra mạng rồi lưu lại')
-  if (wanted - kg / 1000 > TOLERANCE) {
-    const question = `⚠ Khối lượng giao (${showNumber(wanted)} tấn) VƯỢT tồn còn lại (${showNumber(round(kg / 1000, 3))} tấn) của ${mine.product}.
-
-Vẫn lưu?`
-    if (!(await showConfirm(question))) return false
-  }
-  const toll = modules.getEudrMode?.() === 'toll'
-  const tollPartnerId = order ? (order.tollPartnerId ?? '') : toll ? (modules.getTollPartner?.() ?? '') : ''
-  const data: Omit<Instruction, 'id'> = {
-    diCode,
-    orderId: mine.orderId,
-    orderCode: order?.orderCode ?? mine.stored?.orderCode ?? '',
-    buyerName: order?.buyerName ?? mine.stored?.buyerName ?? '',
-    factory: mine.factory,
-    product: mine.product ?? '',
-    tons: wanted,
-    isPart: !!order?.tons && wanted !== order.tons,
-    quantity: round(wanted * 1000, 2),
-    baleWeight: unitWeight(),
-    baleTypeId,
-    baleTypeName,
-    contTons: mine.contTons || CONT_TONS_MAC_DINH,
-    ...packingPlan(),
-    deliveryDate: mine.deliveryDate ?? '',
-    vessel: mine.vessel?.trim() ?? '',
-    port: mine.port?.trim() ?? '',
-    approvedBy: mine.approvedBy?.trim() ?? '',
-    notes: mine.notes?.trim() ?? '',
-    status: mine.status ?? 'new',
-    origin: tollPartnerId ? 'toll' : order ? (order.origin ?? 'company') : toll ? 'toll' : 'company',
-    tollPartnerId,
-    channel: EudrChannels.channelOf(order ?? mine),
-  }
-  const fields = withoutSettled(changedFields(data, { ...mine.stored }), { ...mine.stored }, mine.settled)
-  if (!(await passesDeclaration(dialog, INSTRUCTION_FIELDS, fields, (name) => ids[name], data))) return false
-  const now = instructionBook.byId(mine.stored?.id)
-  // Everybody speaks of a delivery by its number.
-  const twin =
-    'diCode' in fields &&
-    instructionBook.rows.find((one) => one.id !== mine.id && codeKey(one.diCode) === codeKey(diCode))
-  const doubt = twin ? [`Đã có chỉ thị ${twin.diCode} của hợp đồng ${twin.orderCode ?? ''}`] : []
-  const [day, signed] = [fields.deliveryDate, order?.contractDate]
-  if (day && signed && day < signed) doubt.push(`Ngày giao ${showDay(day)} trước ngày hợp đồng ${showDay(signed)}.`)
-  const packed = packedFor(mine.id)
-  const buyer = orderBook.byId(mine.stored?.orderId)?.buyerName
-  if ('orderId' in fields) doubt.push(...packed.flatMap((one) => keptFrom(buyer, order?.buyerName, one, one)))
-  if (fields.status === 'cancelled') doubt.push(...stillPacked(mine.id))
-  if (!(await askOnce(doubt, dialog))) return false
-  try {
-    if (mine.stored) await FirestoreService.updateDoc(INSTRUCTIONS, mine.id, fields)
-    else await FirestoreService.createDoc(INSTRUCTIONS, fields, mine.id)
-  } catch (error) {
-    return stop(`Lỗi lưu: ${reasonOf(error)}`)
-  }
-  const typed = Object.fromEntries(Object.entries(fields).filter(([name]) => TYPED.includes(name)))
-  if (mine.stored && now) tellOfBoth({ shown: mine.stored, mine: typed, stored: now })
-  justSaved.id = mine.id
-  showToast('Đã lưu chỉ thị giao hàng!', 'success')
-  await instructionBook.refresh()
-}
-
 export const deliveryForm = {
   async openModal(id?: string) {
     const stored = instructionBook.byId(id)
@@ -382,7 +245,7 @@ export const deliveryForm = {
       title: stored ? 'Sửa Chỉ thị giao hàng' : 'Thêm Chỉ thị giao hàng',
       size: 'lg',
       body,
-      save: { label: '💾 Lưu chỉ thị', run: save },
+      save: { label: '💾 Lưu chỉ thị', run: (dialog) => saveInstruction(form!, dialog) },
       closed: show,
     })
     void readStock(form!)

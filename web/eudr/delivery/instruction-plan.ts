@@ -7,6 +7,7 @@ import { containerBook } from '#eudr/containers/container-store'
 import { balesPerContainer, containerCount } from '#eudr/containers/core/container-plan'
 import { tonsLeft } from '#eudr/delivery/core/contract-share'
 import { type GradeStock, noStock } from '#eudr/delivery/core/grade-stock'
+import { TOLERANCE } from '#eudr/delivery/core/instruction'
 import { EudrFactories } from '#eudr/factories'
 import { type Settled } from '#utils/documents/settled'
 import { lotBook } from '#eudr/lots/lot-store'
@@ -36,8 +37,6 @@ export function show(next?: DeliveryForm) {
   form = next
   stock = new Map()
 }
-
-export const TOLERANCE = 0.0005 // t
 
 export const orderNow = () => orderBook.byId(form?.orderId)
 export const isLatex = () => EudrFactories.isLatexLine(form?.factory ?? '')

@@ -25,7 +25,8 @@ import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { settledNow } from '#utils/documents/settled-now'
 import { instructionBook, channelOf, factoryOf } from './instruction-store'
-import { deliveryForm, justSaved, stillPacked } from './instruction-form'
+import { deliveryForm } from './instruction-form'
+import { justSaved, stillPacked } from './instruction-save'
 
 let factory = ''
 let month = thisMonth()
