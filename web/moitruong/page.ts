@@ -48,14 +48,6 @@ export const page = {
   alertsLoaded: false,
   /** The latest read of the alerts failed: list and counts are those of an earlier one. */
   alertsFailed: false,
-  reportData: null as {
-    rows: ReportRow[]
-    columns: readonly ParamKey[]
-    from: string
-    to: string
-    /** Other limits held for some of it; '' when these did all the time. */
-    limits: string
-  } | null,
 }
 
 // ---- stations

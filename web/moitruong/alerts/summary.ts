@@ -5,6 +5,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { currentTab } from '#components/page/frame'
 import { table } from '#components/tables/plain-table'
 import { empty, failure, redraw, skeleton } from '#components/screens'
+import { readerOf } from '#components/tables/reading'
 import { alChart } from '#moitruong/charts/chart-tab'
 import { buildSummary, type Episode, episodes, type SummaryItem } from '#moitruong/core/episodes'
 import { durText, type Judge, PARAMS, thText, unitOf } from '#moitruong/core/limits'
@@ -23,39 +24,29 @@ export const exWindow = { days: 7 }
 const EPISODES = 10
 
 const state = {
+  loading: false,
+  problem: '',
   cache: null as { days: number; items: SummaryItem[]; judge: Judge } | null,
-  isBuilding: false,
-  failed: false,
+  stale: true,
 }
-let stale = true
-let run = 0
+const read = readerOf(state)
 
 /** Builds the summary where that is needed; `force`: from fresh readings. */
 export async function renderExceedSummary(force = false) {
   const { days } = exWindow
   const { judge } = page
   const isOther = state.cache?.days !== days || state.cache.judge !== judge
-  if (!force && !stale && !isOther) return redraw()
-  const mine = ++run
-  state.isBuilding = isOther
-  redraw()
-  try {
+  if (!force && !state.stale && !isOther) return redraw()
+  if (isOther) state.cache = null
+  await read(async () => {
     const docs = await loadReadings(addDays(today(), 1 - Math.max(1, days)), today())
-    if (mine !== run) return
-    state.cache = { days, items: buildSummary(docs, judge), judge }
-    state.failed = stale = false
-  } catch (error) {
-    console.error('[summary]', error)
-    if (mine !== run) return
-    state.failed = true
-  }
-  state.isBuilding = false
-  redraw()
+    return { cache: { days, items: buildSummary(docs, judge), judge }, stale: false }
+  })
 }
 
 // The readings of many days are read only for those who look at them.
 afterAlerts.load = () => {
-  stale = true
+  state.stale = true
   if (currentTab() === 'alerts') void renderExceedSummary(true)
 }
 
@@ -195,12 +186,12 @@ function groups(items: readonly SummaryItem[]) {
 }
 
 export const view = () => {
-  const { cache, isBuilding, failed } = state
-  if (failed)
+  const { cache, problem } = state
+  if (problem)
     return failure('Không tổng hợp được số liệu.', 'Chưa biết có lần vượt nào hay không.', () => {
       void renderExceedSummary(true)
     })
-  if (isBuilding || !cache) return skeleton('Đang tổng hợp…')
+  if (!cache) return skeleton('Đang tổng hợp…')
   const { judge } = page
   const here = cache.items.filter(({ tag }) => curStation() === 'all' || tag === curStation())
   const kind = curKind()

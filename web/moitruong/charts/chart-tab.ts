@@ -5,11 +5,11 @@ import { html } from 'lit-html'
 import { drawLater } from '#components/tables/behind'
 import { chart, type ChartConfig } from '#components/pictures/chart'
 import { busyButton } from '#components/busy-button'
-import { reasonOf } from '#utils/reason'
 import { goToTab } from '#components/page/frame'
 import { phoneScreen } from '#components/page/phone'
 import { empty, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
+import { readerOf } from '#components/tables/reading'
 import { flattenInTurns, PARAMS } from '#moitruong/core/limits'
 import { chartSeries, rebuildCategoryAxis } from '#moitruong/core/series'
 import { chosenStation, loadReadings, page, stName } from '#moitruong/page'
@@ -20,37 +20,25 @@ import { periodFields, periodOf, periodWords, setPeriod } from './period'
 const ON_PHONES = 200
 
 const ticked = new Set<ParamKey>(PARAM_KEYS.slice(0, 3))
-const state = { config: null as ChartConfig | null, words: '', judge: page.judge, isReading: false }
-let run = 0
+const state = { loading: false, problem: '', config: null as ChartConfig | null, words: '', judge: page.judge }
+const read = readerOf(state)
 
 export const isDrawn = () => !!state.config
 
 export async function loadChart() {
-  const mine = ++run
-  const period = periodOf('chart')
-  state.isReading = ticked.size > 0
-  redraw()
   if (!ticked.size) return showToast('Chọn ít nhất 1 chỉ tiêu', 'error')
-  const wanted = new Set(ticked)
-  let byTag
-  try {
-    byTag = await flattenInTurns(await loadReadings(period.from, period.to, period.tag))
-  } catch (error) {
-    if (mine !== run) return
-    state.isReading = false
-    redraw()
-    return showToast(`Lỗi: ${reasonOf(error)}`, 'error')
-  }
-  if (mine !== run) return
-  state.isReading = false
-  if (![...byTag.values()].some((list) => list.length)) {
-    state.config = null
-    showToast('Không có dữ liệu trong khoảng đã chọn', 'error')
-  } else {
-    state.config = drawing(chartSeries(byTag, wanted, page.judge, stName, phoneScreen.matches ? ON_PHONES : undefined))
-    Object.assign(state, { words: periodWords(period), judge: page.judge })
-  }
-  redraw()
+  const isNewest = await read(async () => {
+    const period = periodOf('chart')
+    const wanted = new Set(ticked)
+    const byTag = await flattenInTurns(await loadReadings(period.from, period.to, period.tag))
+    const { judge } = page
+    if (![...byTag.values()].some((list) => list.length)) return { config: null }
+    const series = chartSeries(byTag, wanted, judge, stName, phoneScreen.matches ? ON_PHONES : undefined)
+    return { config: drawing(series), words: periodWords(period), judge }
+  })
+  if (!isNewest) return
+  if (state.problem) showToast(`Lỗi: ${state.problem}`, 'error')
+  else if (!state.config) showToast('Không có dữ liệu trong khoảng đã chọn', 'error')
 }
 
 function drawing(series: ReturnType<typeof chartSeries>): ChartConfig {
@@ -139,7 +127,7 @@ const below = () =>
               <div class="card-body">
                 ${chart(state.config, { id: 'envChart', label: `Số liệu quan trắc ${state.words}`, height: '26rem' })}
               </div>`
-          : state.isReading
+          : state.loading
             ? skeleton('Đang vẽ…')
             : empty('Chưa có biểu đồ.', 'Chọn khoảng ngày, trạm và chỉ tiêu rồi bấm Vẽ biểu đồ.', '📈')
       }

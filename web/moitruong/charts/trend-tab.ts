@@ -4,10 +4,10 @@ import type { ChartOptions, Plugin } from 'chart.js'
 import { html, nothing } from 'lit-html'
 import { chart, type ChartConfig } from '#components/pictures/chart'
 import { busyButton } from '#components/busy-button'
-import { reasonOf } from '#utils/reason'
-import { empty, failure, redraw } from '#components/screens'
+import { empty, failure } from '#components/screens'
+import { readerOf } from '#components/tables/reading'
 import { type Stats, stats, valuesOf } from '#moitruong/core/analytics'
-import { flattenInTurns, PARAMS, type Reading } from '#moitruong/core/limits'
+import { flattenInTurns, type Judge, PARAMS, type Reading } from '#moitruong/core/limits'
 import { loadReadings, page, stName } from '#moitruong/page'
 import { PARAM_KEYS, type ParamKey } from '#records/environment'
 import { round, showNumber } from '#utils/numbers'
@@ -19,13 +19,13 @@ interface Row {
   exceed: number
 }
 const state = {
-  body: '' as '' | 'loading' | 'ready',
+  loading: false,
   problem: '',
   words: '',
   stations: [] as { tag: string; rows: Row[] }[],
-  judge: page.judge,
+  /** By what they were judged; undefined before the first reading. */
+  judge: undefined as Judge | undefined,
 }
-let run = 0
 
 function rowsOf(readings: readonly Reading[]): Row[] {
   const { evalParam } = page.judge
@@ -36,31 +36,20 @@ function rowsOf(readings: readonly Reading[]): Row[] {
   })
 }
 
-export async function loadTrend() {
-  const mine = ++run
-  const period = periodOf('trend')
-  Object.assign(state, { body: 'loading', problem: '' })
-  redraw()
-  try {
+const read = readerOf(state)
+export const loadTrend = () =>
+  read(async () => {
+    const period = periodOf('trend')
     const byTag = await flattenInTurns(await loadReadings(period.from, period.to, period.tag))
-    if (mine !== run) return
-    state.judge = page.judge
-    state.stations = [...byTag]
+    const stations = [...byTag]
       .filter(([, list]) => list.length)
       .sort(([a], [b]) => (a < b ? -1 : 1))
       .map(([tag, list]) => ({ tag, rows: rowsOf(list) }))
-    state.words = periodWords(period)
-  } catch (error) {
-    console.error('[trend]', error)
-    if (mine !== run) return
-    state.problem = reasonOf(error)
-  }
-  state.body = 'ready'
-  redraw()
-}
+    return { stations, words: periodWords(period), judge: page.judge }
+  })
 
 export const open = () => {
-  if (!state.body || state.judge !== page.judge) return loadTrend()
+  if (!state.loading && state.judge !== page.judge) return loadTrend()
 }
 
 /** Changes below this share count as none. */
@@ -126,10 +115,10 @@ function drawTrendBar(id: string, name: string, rows: readonly Row[]) {
 }
 
 function body() {
-  const { stations, problem, words } = state
-  if (!state.body) return nothing
-  if (state.body === 'loading') return empty('Đang phân tích…', nothing, '⏳')
+  const { stations, loading, problem, words, judge } = state
+  if (loading) return empty('Đang phân tích…', nothing, '⏳')
   if (problem) return failure(`Lỗi: ${problem}`, '', () => void loadTrend())
+  if (!judge) return nothing
   if (!stations.length) return empty('Không có dữ liệu.', nothing, '🌱')
   return stations.map(
     ({ tag, rows }, at) =>

@@ -15,9 +15,7 @@ const HIGHEST = 20
 const pointsOf = ({ points }: ReportRow, p: ParamKey) =>
   points.flatMap(({ t, [p]: v }) => (v !== null && plausible(p, v) ? [{ t, v }] : []))
 
-export function openDetail(i: number, p: ParamKey) {
-  const row = page.reportData?.rows[i]
-  if (!row) return
+export function openDetail(row: ReportRow, p: ParamKey) {
   const { evalParam, THRESHOLDS } = page.judge
   const { label, unit } = PARAMS[p]
   const points = pointsOf(row, p)

@@ -1,13 +1,13 @@
 // The results of a period against the regulation: one row per station and day, as the periodic report takes them.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { reasonOf } from '#utils/reason'
-import { empty, failure, redraw } from '#components/screens'
+import { empty, failure } from '#components/screens'
 import { showToast } from '#components/toast'
+import { readerOf } from '#components/tables/reading'
 import { periodFields, periodOf, stationWords } from '#moitruong/charts/period'
 import { LIMITS_CHANGED, LIMITS_STAY, readAudit } from '#moitruong/config/log'
 import { stats } from '#moitruong/core/analytics'
-import { normPt, PARAMS } from '#moitruong/core/limits'
+import { type Judge, normPt, PARAMS } from '#moitruong/core/limits'
 import { loadReadings, page, type ReportRow, stName } from '#moitruong/page'
 import { PARAM_KEYS, type ParamKey, type ReadingDay } from '#records/environment'
 import { dayOf, showDay } from '#utils/dates'
@@ -16,8 +16,18 @@ import { round, showNumber } from '#utils/numbers'
 import { mapInSlices } from '#utils/page/slices'
 import { openDetail } from './detail'
 
-const state = { body: '' as '' | 'loading' | 'ready', problem: '', period: '', judge: page.judge }
-let run = 0
+/** What stands in the report; no rows before it is there. */
+export const report = {
+  loading: false,
+  problem: '',
+  rows: [] as ReportRow[],
+  from: '',
+  to: '',
+  words: '',
+  /** Other limits held for some of it; '' when these did all the time. */
+  limits: '',
+  judge: undefined as Judge | undefined,
+}
 
 export function rowOf({ tag, date, points }: ReadingDay): ReportRow {
   const { THRESHOLDS, evalParam } = page.judge
@@ -44,48 +54,36 @@ async function formerLimits(from: string) {
     : ''
 }
 
-export async function loadReport() {
-  const mine = ++run
-  const { from, to, tag } = periodOf('report')
-  Object.assign(state, { body: 'loading', problem: '' })
-  redraw()
-  try {
+const read = readerOf(report)
+export function loadReport() {
+  report.rows = [] // an export must not give an earlier period for this one
+  return read(async () => {
+    const { from, to, tag } = periodOf('report')
     const [docs, limits] = await Promise.all([loadReadings(from, to, tag), formerLimits(from)])
-    if (mine !== run) return
+    const { judge } = page
     const key = (one: ReadingDay) => one.tag + one.date
-    state.judge = page.judge
     const rows = await mapInSlices(
       docs.sort((a, b) => (key(a) < key(b) ? -1 : 1)),
       rowOf,
     )
-    if (mine !== run) return
-    page.reportData = rows.length ? { rows, columns: PARAM_KEYS, from, to, limits } : null
-    state.period = `${showDay(from)} → ${showDay(to)} · ${stationWords(tag)}`
-  } catch (error) {
-    console.error('[report]', error)
-    if (mine !== run) return
-    state.problem = reasonOf(error)
-    page.reportData = null // an export must not give an earlier period for this one
-  }
-  state.body = 'ready'
-  redraw()
+    return { rows, from, to, limits, judge, words: `${showDay(from)} → ${showDay(to)} · ${stationWords(tag)}` }
+  })
 }
 
 /** Kept until it is asked for anew, or the limits are others. */
 export const open = () => {
-  if (!state.body || state.judge !== page.judge) return loadReport()
+  if (!report.loading && report.judge !== page.judge) return loadReport()
 }
 
 export async function exportReportExcel() {
-  const { reportData } = page
-  if (!reportData) return showToast('Chưa có dữ liệu báo cáo', 'error')
-  const { rows, columns, from, to, limits } = reportData
+  const { rows, from, to, limits } = report
+  if (!rows.length) return showToast('Chưa có dữ liệu báo cáo', 'error')
   const cot: ReportColumn[] = [
     { ten: 'STT', rong: 4.5, kieu: 'stt' },
     { ten: 'Trạm', rong: 16, kieu: 'chu' },
     { ten: 'Ngày', rong: 10, kieu: 'ma' },
   ]
-  for (const p of columns) {
+  for (const p of PARAM_KEYS) {
     const { label, unit } = PARAMS[p]
     const nhom = unit ? `${label} (${unit})` : label
     for (const ten of ['TB', 'Min', 'Max']) cot.push({ ten, nhom, rong: 6.5, kieu: 'so2' })
@@ -102,7 +100,7 @@ export async function exportReportExcel() {
     tieuDe: 'BÁO CÁO KẾT QUẢ QUAN TRẮC NƯỚC THẢI TỰ ĐỘNG',
     phuDe: `Từ ngày ${showDay(from)} đến ngày ${showDay(to)} · đối chiếu QCVN 40:2011/BTNMT`,
     cot,
-    dong: rows.map((row, at) => [at + 1, row.name, showDay(row.date), ...columns.flatMap((p) => cells(row, p))]),
+    dong: rows.map((row, at) => [at + 1, row.name, showDay(row.date), ...PARAM_KEYS.flatMap((p) => cells(row, p))]),
     ghiChu: [
       'TB / Min / Max: trung bình, nhỏ nhất, lớn nhất các lần đo trong ngày (đã loại giá trị bất thường của thiết bị). Vượt: số lần đo vượt ngưỡng QCVN.',
       ...(limits ? [limits] : []),
@@ -112,20 +110,21 @@ export async function exportReportExcel() {
 
 // ---- the view
 
-function cell(row: ReportRow, at: number, p: ParamKey) {
+function cell(row: ReportRow, p: ParamKey) {
   const { stats: sum, exceed } = row.cells[p]
   if (!sum) return html`<td class="k-num" data-label=${PARAMS[p].label}>–</td>`
   const show = (v: number) => showNumber(v, sum.mean < 10 ? 2 : 1)
   const look = exceed ? 'btn btn-link text-end text-danger fw-bold' : 'btn btn-link text-end text-body fw-normal'
   return html`<td class="k-num" data-label=${PARAMS[p].label}>
-    <button type="button" class=${look} title="Xem chi tiết theo giờ" @click=${() => openDetail(at, p)}>
+    <button type="button" class=${look} title="Xem chi tiết theo giờ" @click=${() => openDetail(row, p)}>
       ${show(sum.mean)}<br /><small>${show(sum.min)}–${show(sum.max)}${exceed ? ` ⚠ ${exceed} lần` : ''}</small>
     </button>
   </td>`
 }
 
-function table({ rows, columns, from, to, limits }: NonNullable<typeof page.reportData>) {
-  return html`<p class="d-none d-print-block">Kỳ báo cáo: ${state.period}</p>
+function table() {
+  const { rows, from, to, words, limits } = report
+  return html`<p class="d-none d-print-block">Kỳ báo cáo: ${words}</p>
     <p class="m-0">
       Kỳ báo cáo: <b>${showDay(from)}</b> → <b>${showDay(to)}</b> · Cột hiển thị Min / Trung bình / Max. Số
       <span class="text-danger">đỏ</span> = vượt ngưỡng QCVN 40:2011. Đã loại giá trị phi lý do cảm biến rớt (pH≤0, nồng
@@ -140,7 +139,7 @@ function table({ rows, columns, from, to, limits }: NonNullable<typeof page.repo
             <tr>
               <th class="k-name">Trạm</th>
               <th>Ngày</th>
-              ${columns.map(
+              ${PARAM_KEYS.map(
                 (p) =>
                   html`<th class="k-num">
                     ${PARAMS[p].label}<br /><small>${PARAMS[p].unit && `${PARAMS[p].unit} · `}TB (Min–Max)</small>
@@ -150,11 +149,11 @@ function table({ rows, columns, from, to, limits }: NonNullable<typeof page.repo
           </thead>
           <tbody>
             ${rows.map(
-              (row, at) =>
+              (row) =>
                 html`<tr>
                   <td class="k-name">${row.name}</td>
                   <td>${showDay(row.date)}</td>
-                  ${columns.map((p) => cell(row, at, p))}
+                  ${PARAM_KEYS.map((p) => cell(row, p))}
                 </tr>`,
             )}
           </tbody>
@@ -164,10 +163,11 @@ function table({ rows, columns, from, to, limits }: NonNullable<typeof page.repo
 }
 
 function body() {
-  if (!state.body) return nothing
-  if (state.body === 'loading') return empty('Đang lập báo cáo…', nothing, '⏳')
-  if (state.problem) return failure(`Lỗi: ${state.problem}`, '', () => void loadReport())
-  return page.reportData ? table(page.reportData) : empty('Không có dữ liệu.', nothing, '🌱')
+  const { loading, problem, rows, judge } = report
+  if (loading) return empty('Đang lập báo cáo…', nothing, '⏳')
+  if (problem) return failure(`Lỗi: ${problem}`, '', () => void loadReport())
+  if (!judge) return nothing
+  return rows.length ? table() : empty('Không có dữ liệu.', nothing, '🌱')
 }
 
 export const view = () => [

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { LIMITS_CHANGED, LIMITS_STAY } from '#moitruong/config/log'
-import { loadReadings, page } from '#moitruong/page'
+import { loadReadings } from '#moitruong/page'
 import { addDays, today } from '#utils/dates'
-import { loadReport } from './report-tab'
+import { loadReport, report } from './report-tab'
 
 test('a report says when some of its days were measured under other limits', async () => {
   const day = addDays(today(), -3)
@@ -17,10 +17,10 @@ test('a report says when some of its days were measured under other limits', asy
     },
   })
   await loadReport()
-  expect(page.reportData).toMatchObject({ limits: '', rows: [{ cells: { COD: { exceed: 1 } } }] })
+  expect(report).toMatchObject({ limits: '', rows: [{ cells: { COD: { exceed: 1 } } }] })
   documents.set('envConfig/auditLog', { entries: [{ ts: Date.now(), action: LIMITS_CHANGED }] })
   await loadReport()
-  expect(page.reportData?.limits).toContain('không theo ngưỡng lúc đo')
+  expect(report.limits).toContain('không theo ngưỡng lúc đo')
 })
 
 test('what a station dates ahead is no reading yet', async () => {
