@@ -4,10 +4,10 @@ import { choices } from '#components/choices'
 import { dayPicker } from '#chatluong/frame/day-picker'
 import { type Dialog, openDialog, showConfirm } from '#components/dialog'
 import { me } from '#utils/me'
-import { reasonOf } from '#utils/reason'
-import { failure, redraw, skeleton } from '#components/screens'
+import { skeleton } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
+import { reading } from '#components/tables/reading'
 import type { QualityReport, ReportedLot } from '#records/quality-reports'
 import { type Chosen, isChosen } from '#chatluong/reports/core/report-lots-rules'
 import { factoryChoices } from '#chatluong/frame/organisation'
@@ -20,31 +20,18 @@ import { loadQualityReports } from './report-store'
 
 let type: QualityReport['type'] = 'SVR'
 let chosen: Chosen = { sampleDate: '', factory: '', materialSource: '' }
-let scan: Awaited<ReturnType<typeof scanLots>> | undefined
-let loading = false
-let problem = ''
-let turn = 0
+const lots = reading('Chưa quét được lô của ngày này.', async () =>
+  type === 'SVR' && chosen.sampleDate ? scanLots(chosen) : null,
+)
 
 /** After every choice: what is drawn up is always what the dialog shows. */
 async function qrScanEligibleLots(change: Partial<Chosen> = {}) {
-  const own = ++turn
   chosen = { ...chosen, ...change }
-  scan = undefined
-  loading = false
-  problem = ''
-  redraw()
-  if (type !== 'SVR') return showToast('Latex sẽ implement Phase sau', 'info')
-  if (!chosen.sampleDate) return showToast('Chọn Ngày SX', 'warning')
-  loading = true
-  redraw()
-  try {
-    const read = await scanLots(chosen)
-    if (own === turn) scan = read
-  } catch (error) {
-    if (own === turn) problem = reasonOf(error)
-  }
-  if (own === turn) loading = false
-  redraw()
+  lots.data = undefined
+  const found = lots.load()
+  if (type !== 'SVR') showToast('Latex sẽ implement Phase sau', 'info')
+  else if (!chosen.sampleDate) showToast('Chọn Ngày SX', 'warning')
+  await found
 }
 
 const daysWithLots = () =>
@@ -52,11 +39,8 @@ const daysWithLots = () =>
 
 const named = ({ pkn, nm, grade }: ReportedLot) => `${pkn} (${nm}, ${grade})`
 
-function found() {
-  if (loading) return skeleton('Đang tải KQ KN SVR...')
-  if (problem) return failure('Chưa quét được lô của ngày này.', problem, () => void qrScanEligibleLots())
-  if (!scan) return nothing
-  const { eligible, skipped } = scan
+const found = () => (lots.loading ? skeleton('Đang tải KQ KN SVR...') : lots.view((scan) => scan && lotsOf(scan)))
+function lotsOf({ eligible, skipped }: Awaited<ReturnType<typeof scanLots>>) {
   const total = eligible.length + skipped.length
   if (!total) return html`<p class="mb-0">Không có lô nào trong ngày SX này.</p>`
   return html`<p>
@@ -127,7 +111,7 @@ const body = () =>
     <div id="qrCreateLots" aria-live="polite" style="min-height:17rem">${found()}</div>`
 
 async function qrCreateDraftReport(dialog: Dialog) {
-  const { eligible = [] } = scan ?? {}
+  const { eligible = [] } = lots.data ?? {}
   if (!eligible.length) {
     showToast('Không có lô đủ điều kiện', 'warning')
     return false
@@ -146,9 +130,7 @@ async function qrCreateDraftReport(dialog: Dialog) {
 export function openCreateQualityReportModal() {
   if (!me.may('quality.compile')) return showToast(NOT_COMPILER, 'error')
   type = 'SVR'
-  scan = undefined
-  loading = false
-  problem = ''
+  Object.assign(lots, { data: null, problem: '' })
   openDialog({
     title: '📝 Tạo báo cáo chất lượng',
     size: 'lg',
@@ -156,10 +138,10 @@ export function openCreateQualityReportModal() {
     body,
     save: {
       get label() {
-        return scan?.eligible.length ? `Tạo nháp (${scan.eligible.length} lô)` : 'Tạo nháp'
+        return lots.data?.eligible.length ? `Tạo nháp (${lots.data.eligible.length} lô)` : 'Tạo nháp'
       },
       busy: 'Đang lập…',
-      disabled: () => !scan?.eligible.length,
+      disabled: () => !lots.data?.eligible.length,
       run: qrCreateDraftReport,
     },
   })

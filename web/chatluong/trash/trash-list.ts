@@ -2,8 +2,8 @@
 // at a time, or all whose time is over.
 import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
-import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
+import { readerOf } from '#components/tables/reading'
 import { TRASH_COLLECTION, type TrashEntry } from '#records/lab-trash'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import { inBatches } from '#utils/documents/batches'
@@ -44,25 +44,15 @@ export const trash = {
 export const isExpired = ({ expiresAt }: TrashEntry, now = rightNow()) =>
   (instantOf(expiresAt)?.getTime() ?? Infinity) < now
 
-let reading = 0
+const read = readerOf(trash)
 export async function loadTrash() {
-  const mine = ++reading
-  Object.assign(trash, { loading: true, problem: '' })
-  redraw()
   const all = collection(db, TRASH_COLLECTION)
   const kind = trash.kind ? [where('originalCollection', '==', trash.kind)] : []
-  try {
+  const isNewest = await read(async () => {
     const { docs } = await getDocsFromServer(query(all, ...kind, orderBy('deletedAt', 'desc'), limit(MOST_SHOWN)))
-    if (mine !== reading) return // another kind was chosen meanwhile
-    trash.items = docs.map((one) => ({ ...(one.data() as TrashEntry), id: one.id }))
-    trash.chosen.clear()
-  } catch (error) {
-    if (mine !== reading) return
-    trash.problem = reasonOf(error)
-  }
-  trash.loading = false
-  redraw()
-  void updateTrashBadge()
+    return { items: docs.map((one) => ({ ...(one.data() as TrashEntry), id: one.id })), chosen: new Set() }
+  })
+  if (isNewest) void updateTrashBadge()
 }
 
 export const trashKinds = () =>

@@ -1,13 +1,13 @@
 // The log of changed test values, as the page has read it.
 import { showToast } from '#components/toast'
 import { redraw } from '#components/screens'
+import { readerOf } from '#components/tables/reading'
 import { TEST_CHANGES, type TestChange } from '#records/laboratory-audit'
 import { dayOfEntry, logCsv, passesLog } from '#chatluong/sheets/core/edits'
 import { addDays, followCurrent, today } from '#utils/dates'
 import { answered, collection, db, getDocs, limit, orderBy, query } from '#utils/db'
 import { publish } from '#utils/modules'
 import { saveFile } from '#utils/papers/save-file'
-import { reasonOf } from '#utils/reason'
 
 export const MOST_LOGGED = 2000
 
@@ -24,27 +24,17 @@ export const changeLog = {
   problem: '',
 }
 
-let latest = 0
-export async function loadAuditLog() {
-  const turn = ++latest
-  changeLog.loading = true
-  changeLog.problem = ''
-  redraw()
-  try {
+const read = readerOf(changeLog)
+export const loadAuditLog = () =>
+  read(async () => {
     const newest = query(collection(db, TEST_CHANGES), orderBy('timestamp', 'desc'), limit(MOST_LOGGED))
     const { docs } = answered(await getDocs(newest))
-    if (turn !== latest) return
     const { from, to } = changeLog
-    changeLog.entries = docs
+    const entries = docs
       .map((one) => ({ ...one.data(), id: one.id }) as TestChange)
       .filter((entry) => (!from || dayOfEntry(entry) >= from) && (!to || dayOfEntry(entry) <= to))
-  } catch (error) {
-    if (turn !== latest) return
-    changeLog.problem = reasonOf(error)
-  }
-  changeLog.loading = false
-  redraw()
-}
+    return { entries }
+  })
 
 const follow = followCurrent(today)
 

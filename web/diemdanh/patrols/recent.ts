@@ -8,6 +8,7 @@ import { lbOpen } from '#components/pictures/lightbox'
 import { personalPhoto, photoAddress } from '#diemdanh/personal-photo'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
+import { readerOf } from '#components/tables/reading'
 import { updateOfflineBadge } from '#diemdanh/offline/queue'
 import { offlineDB, waiting } from '#diemdanh/offline/store'
 import { isAuditor, addCard, formatDistance, seesReviews, whenOpened } from '#diemdanh/page'
@@ -52,20 +53,16 @@ async function stored(day: string): Promise<Row[]> {
   return answered(found).docs.map((one) => ({ ...(one.data() as Patrol), id: one.id, syncStatus: 'synced' }))
 }
 
-let asked = 0
-export async function loadRecentPatrols() {
-  const now = ++asked
+const read = readerOf(list)
+export function loadRecentPatrols() {
   const before = new Set(list.rows)
-  Object.assign(list, { loading: true, problem: '' })
-  redraw()
-  const found = await Promise.allSettled([onDevice(today()), stored(today())])
-  if (now !== asked) return
-  const failed = found.find((one) => one.status === 'rejected')
-  const loaded = found.flatMap((one) => (one.status === 'fulfilled' ? one.value : []))
-  const meanwhile = list.rows.filter((row) => failed || !before.has(row))
-  const problem = failed ? reasonOf(failed.reason) : ''
-  Object.assign(list, { rows: newest([...loaded, ...meanwhile]), loading: false, problem })
-  redraw()
+  return read(async () => {
+    const found = await Promise.allSettled([onDevice(today()), stored(today())])
+    const failed = found.find((one) => one.status === 'rejected')
+    const loaded = found.flatMap((one) => (one.status === 'fulfilled' ? one.value : []))
+    const meanwhile = list.rows.filter((row) => failed || !before.has(row))
+    return { rows: newest([...loaded, ...meanwhile]), problem: failed ? reasonOf(failed.reason) : '' }
+  })
 }
 
 export function addToRecentPatrols(row: Row) {

@@ -6,41 +6,41 @@ import { askReason } from '#components/dialog'
 import { personalPhoto } from '#diemdanh/personal-photo'
 import { failure, redraw, skeleton } from '#components/screens'
 import { searchField } from '#components/fields/search-field'
+import { readerOf } from '#components/tables/reading'
 import { isAuditor, addCard, mayDecide, ofMyPeople, whenOpened, xemTatCaDD } from '#diemdanh/page'
 import { type Checkin, CHECKINS, type CheckinState, type Lookalike } from '#records/checkins'
 import { instantOf, showDayTime, today } from '#utils/dates'
 import { answered, collection, db, getDocs, query, where } from '#utils/db'
 import { changed, onChanged } from '#utils/news'
 import { keepPresent } from '#utils/page/present'
-import { reasonOf } from '#utils/reason'
 import { unaccented } from '#utils/text'
 import { byAnother, decideCheckin, isMine, personsOf } from './review'
 
 /** Rows that are drawn; a name or a code brings the others. */
 const MOST = 30
 type Row = Checkin & { id: string }
-const state = { open: false, day: '', words: '', rows: undefined as Row[] | undefined, problem: '' }
+const state = {
+  open: false,
+  day: '',
+  words: '',
+  loading: false,
+  problem: '',
+  rows: undefined as Row[] | undefined,
+}
 
-let turn = 0
+const read = readerOf(state)
 async function load() {
   if (!state.open || !xemTatCaDD()) return
-  const mine = ++turn
   const day = (state.day ||= today())
-  try {
+  await read(async () => {
     const found = await getDocs(query(collection(db, CHECKINS), ...ofMyPeople(), where('checkinDate', '==', day)))
-    if (mine !== turn) return
     const time = ({ checkinTime }: Row) => instantOf(checkinTime)?.getTime() ?? 0
-    state.rows = answered(found)
+    const rows = answered(found)
       .docs.map((one) => ({ ...(one.data() as Checkin), id: one.id }))
       .filter(({ adminVerifiedStatus }) => adminVerifiedStatus === 'APPROVED' || adminVerifiedStatus === 'REJECTED')
       .sort((a, b) => time(b) - time(a))
-    state.problem = ''
-  } catch (error) {
-    if (mine !== turn) return
-    state.rows = undefined
-    state.problem = reasonOf(error)
-  }
-  redraw()
+    return { rows }
+  })
 }
 
 async function change({ id, employeeName }: Row, from: CheckinState, person?: Lookalike) {

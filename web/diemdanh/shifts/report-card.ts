@@ -5,6 +5,7 @@ import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { drawNow, empty, failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
+import { reading } from '#components/tables/reading'
 import { isManager } from '#diemdanh/page'
 import type { ShiftReport, ShiftRow } from '#records/guards'
 import { addDays, isDay, showDay, timeOf, today } from '#utils/dates'
@@ -12,37 +13,24 @@ import { callFunction } from '#utils/server/functions'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
-/** The report that is shown. */
-let _bcCa: ShiftReport | null = null
-let state: 'quiet' | 'loading' | 'failed' = 'quiet'
 let chosen = ''
 const day = () => chosen || addDays(today(), -1)
 
-let newest = 0
-export async function xemBaoCaoCa(date = day()) {
-  const turn = ++newest
+const report = reading('Không tải được báo cáo ca trực.', () =>
+  callFunction<ShiftReport>('guardShifts', { date: day() }),
+)
+export function xemBaoCaoCa(date = day()) {
   chosen = date
-  state = 'loading'
-  redraw()
-  try {
-    const report = await callFunction<ShiftReport>('guardShifts', { date })
-    if (turn !== newest) return
-    _bcCa = report
-    state = 'quiet'
-  } catch (error) {
-    console.error('[ca trực]', error)
-    if (turn === newest) state = 'failed'
-  }
-  redraw()
+  return report.load()
 }
 
 async function xuatBaoCaoCa() {
   try {
-    if (_bcCa?.date !== day()) await xemBaoCaoCa()
-    if (state === 'failed') throw new Error('Không tải được báo cáo ca trực')
-    if (!_bcCa?.rows.length) return showToast('Không có dữ liệu để xuất', 'info')
+    if (report.data?.date !== day()) await xemBaoCaoCa()
+    if (report.problem) throw new Error('Không tải được báo cáo ca trực')
+    if (!report.data?.rows.length) return showToast('Không có dữ liệu để xuất', 'info')
     const { saveShifts } = await import('./report-sheet')
-    await saveShifts(_bcCa)
+    await saveShifts(report.data)
   } catch (error) {
     console.error('[ca trực]', error)
     showToast(`Lỗi xuất Excel: ${reasonOf(error)}`, 'error')
@@ -77,14 +65,14 @@ const row = ({ name, dept, first, last, m, gpsOff, lyDo, lost, restart, batt }: 
   </tr>`
 
 function result() {
-  if (state === 'loading') return skeleton('Đang tải báo cáo…')
-  if (state === 'failed')
+  if (report.loading) return skeleton('Đang tải báo cáo…')
+  if (report.problem)
     return failure('Không tải được báo cáo ca trực.', 'Kiểm tra mạng rồi thử lại.', () => void xemBaoCaoCa())
-  if (!_bcCa)
+  if (!report.data)
     return html`<p class="p-3 m-0 text-secondary">
       Chọn ngày rồi bấm <strong>Xem</strong>. Mỗi sáng 6 giờ đội trưởng và lãnh đạo nhận thông báo tóm tắt ca hôm trước.
     </p>`
-  const { rows, chuaApp, date } = _bcCa
+  const { rows, chuaApp, date } = report.data
   if (!rows.length) return empty(`Không có ca trực nào ngày ${showDay(date)}`, 'Chọn ngày khác.')
   return html`<div class="k-scroll">
       <table class="table table-hover k-table k-stack k-led m-0">

@@ -4,8 +4,9 @@ import { button } from '#components/button'
 import { type Dialog, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { failure, redraw, show, skeleton } from '#components/screens'
+import { redraw, show } from '#components/screens'
 import { showToast } from '#components/toast'
+import { reading } from '#components/tables/reading'
 import { apDungSua } from '#kiemsoatvanban/corrections/core/apply'
 import { wordFileName, baseName } from '#kiemsoatvanban/corrections/core/notes'
 import type { Segment } from '#kiemsoatvanban/corrections/core/segments'
@@ -17,44 +18,28 @@ import { db, doc, writeBatch } from '#utils/db'
 import { fileAt, getBytes } from '#utils/server/files'
 import { revisionCache, readRevision, MOST_SHOWN, readRevisions, type Revision } from './read'
 
-let revisions: Revision[] | undefined
-let problem = ''
-let reading = 0
+const revisions = reading('Lỗi tải bản chỉnh sửa:', readRevisions)
 
 /** At every opening of the tab, and after a deletion. */
-export async function loadRevisionHistory() {
-  const mine = ++reading
+export function loadRevisionHistory() {
   show('revisionHistory', list)
-  try {
-    const found = await readRevisions()
-    if (mine !== reading) return
-    revisions = found
-    problem = ''
-  } catch (error) {
-    console.error('[ban-sua]', error)
-    if (mine === reading) problem = reasonOf(error)
-  }
-  redraw()
+  return revisions.load()
 }
 
 function list() {
-  const count = revisions?.length
+  const count = revisions.data?.length
   const newest = count === MOST_SHOWN ? ' bản mới nhất' : ''
   return html`<h2 class="h6">✍️ Bản chỉnh sửa theo rà soát${count ? ` (${count}${newest})` : nothing}</h2>
-    ${
-      problem
-        ? failure(`Lỗi tải bản chỉnh sửa: ${problem}`, '', () => void loadRevisionHistory())
-        : !revisions
-          ? skeleton('Đang tải bản chỉnh sửa…')
-          : revisions.length
-            ? html`<ul class="list-group">
-                ${revisions.map(card)}
-              </ul>`
-            : html`<p class="text-secondary">
-                Chưa có bản chỉnh sửa nào. Tạo bằng nút “✍️ Tự chỉnh & xuất Word” ở tab Kết quả — mỗi lần xuất Word hoặc
-                bấm “Lưu” sẽ ghi lại toàn văn sau sửa ở đây.
-              </p>`
-    }`
+    ${revisions.view((found) =>
+      found.length
+        ? html`<ul class="list-group">
+            ${found.map(card)}
+          </ul>`
+        : html`<p class="text-secondary">
+            Chưa có bản chỉnh sửa nào. Tạo bằng nút “✍️ Tự chỉnh & xuất Word” ở tab Kết quả — mỗi lần xuất Word hoặc bấm
+            “Lưu” sẽ ghi lại toàn văn sau sửa ở đây.
+          </p>`,
+    )}`
 }
 
 const madeBy = ({ createdAt, createdByName }: Revision) =>

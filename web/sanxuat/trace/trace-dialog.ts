@@ -6,6 +6,7 @@ import { openDialog } from '#components/dialog'
 import { filterSelect } from '#components/fields/select-field'
 import { table } from '#components/tables/plain-table'
 import { failure, redraw, skeleton } from '#components/screens'
+import { readerOf } from '#components/tables/reading'
 import { plateOfRef } from '#eudr/blending/core/fill-trucks'
 import { isCompartment, tankLabel } from '#eudr/blending/core/tanks'
 import { BLENDING, type Tank } from '#records/blending'
@@ -63,9 +64,8 @@ export interface TraceOptions {
 
 type Tab = 'stages' | 'audit'
 let tab: Tab = 'stages'
-let shown = nothingYet()
-let state: 'reading' | 'failed' | 'ready' = 'reading'
-let run = 0
+const trace = { loading: false, problem: '', shown: nothingYet() }
+const readInto = readerOf(trace)
 
 export function switchTraceTab(chosen: Tab) {
   tab = chosen
@@ -190,22 +190,10 @@ function open(read: (sheet: number) => Promise<Trace>, sheets: TraceOptions['she
     label: `Phiếu ${at + 1} trong ${sheets.length} phiếu của lô`,
   }))
   const load = async (chosen = sheet) => {
-    const mine = ++run
     sheet = chosen
-    state = 'reading'
-    redraw()
-    try {
-      const found = await read(sheet)
-      if (mine !== run) return
-      shown = found
-      state = 'ready'
-    } catch (error) {
-      console.error('[trace]', error)
-      if (mine === run) state = 'failed'
-    }
-    redraw()
+    await readInto(async () => ({ shown: await read(sheet) }))
   }
-  shown = nothingYet()
+  trace.shown = nothingYet()
   tab = 'stages'
   openDialog({
     id: 'traceModal',
@@ -331,9 +319,9 @@ function batchView({ batch, troughs }: TracedBatch) {
 function recordStages(record: LineRecord) {
   const product = record.product || predictedGrade(record)
   const trolleys = sideBySide(
-    `Thùng sấy (${shown.trolleys.length})`,
+    `Thùng sấy (${trace.shown.trolleys.length})`,
     ['Thùng sấy', 'Vào lò', 'Ra lò', 'Mương'],
-    shown.trolleys,
+    trace.shown.trolleys,
     ({ trolleyNo, timeIn, timeOut, muongNos }) => [
       `Thùng ${trolleyNo}`,
       timeIn || '—',
@@ -360,7 +348,7 @@ const line = ({ stage, state: reached, time, elsewhere }: TracedStage) =>
 /** A line record that rolls the batch. */
 function linkedRecord(record: LineRecord) {
   const { productionLine = '', shift = '', muongNumbers = [], currentStage = '' } = record
-  const others = [...shown.records, ...lineRecords]
+  const others = [...trace.shown.records, ...lineRecords]
   return html`<div>
     <b>${record.recordCode}</b> · DC ${productionLine} ·
     ${shiftName(shift)}${muongNumbers.length ? ` · Mương: ${muongNumbers.join(', ')}` : ''} · Bước:
@@ -372,13 +360,13 @@ function linkedRecord(record: LineRecord) {
 }
 
 const stagesView = () =>
-  html`${shown.sources.map(source)} ${shown.batches.map(batchView)}
-  ${shown.record ? recordStages(shown.record) : nothing}
-  ${shown.records.length ? card('📄 Phiếu dây chuyền', shown.records.map(linkedRecord)) : nothing}`
+  html`${trace.shown.sources.map(source)} ${trace.shown.batches.map(batchView)}
+  ${trace.shown.record ? recordStages(trace.shown.record) : nothing}
+  ${trace.shown.records.length ? card('📄 Phiếu dây chuyền', trace.shown.records.map(linkedRecord)) : nothing}`
 
 function body(again: () => void) {
-  if (state === 'reading') return skeleton()
-  if (state === 'failed') return failure('Không đọc được dữ liệu truy xuất.', 'Kiểm tra mạng rồi thử lại.', again)
+  if (trace.loading) return skeleton()
+  if (trace.problem) return failure('Không đọc được dữ liệu truy xuất.', 'Kiểm tra mạng rồi thử lại.', again)
   const button = (name: Tab, label: string) =>
     html`<button
       type="button"
@@ -388,12 +376,12 @@ function body(again: () => void) {
     >
       ${label}
     </button>`
-  return html`<p class="h6">${[shown.title, shown.about].filter(Boolean).join(' · ')}</p>
+  return html`<p class="h6">${[trace.shown.title, trace.shown.about].filter(Boolean).join(' · ')}</p>
     <nav class="k-tabs nav nav-pills mb-3" id="traceTabBar">
       ${button('stages', '🧭 Công đoạn')} ${button('audit', '🕘 Nhật ký')}
     </nav>
     <div class="vstack gap-3" id="traceModalBody" ?hidden=${tab !== 'stages'}>${stagesView()}</div>
-    <div id="traceAuditBody" ?hidden=${tab !== 'audit'}>${renderAuditLog(shown.subject)}</div>`
+    <div id="traceAuditBody" ?hidden=${tab !== 'audit'}>${renderAuditLog(trace.shown.subject)}</div>`
 }
 
 publish({ switchTraceTab, _traceResolveXeDoi: trucksOfTank, renderAuditLog })

@@ -8,9 +8,10 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { table } from '#components/tables/plain-table'
 import { printInFrame } from '#components/print/print-frame'
-import { empty, failure, redraw, skeleton, typed } from '#components/screens'
+import { empty, redraw, typed } from '#components/screens'
 import { filterSelect, selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
+import { reading } from '#components/tables/reading'
 import type { SupplyOrder } from '#records/supplies'
 import { thisMoment } from '#utils/dates'
 import { publish } from '#utils/modules'
@@ -27,39 +28,29 @@ import { handOut } from './issue'
 import { reloadWarehouse } from './lists'
 
 let chosen = ''
-let issueByDeptData: DepartmentGroup[] | undefined
-let problem = ''
-let reading = 0
 const expanded = new Set<string>()
 
 export const open = () => (sessionsRead.done ? undefined : loadSessions())
 
+const groups = reading('Lỗi tải dữ liệu', async () => {
+  const [orders] = await Promise.all([
+    readOrders([
+      ['sessionId', '==', chosen],
+      ['status', 'in', READY],
+    ]),
+    loadPersonnelData(),
+  ])
+  return groupByDepartment(orders, codeOfUnit)
+})
+
 export async function loadIssueByDept(sessionId = chosen) {
-  const mine = ++reading
-  if (chosen !== sessionId) issueByDeptData = undefined
+  if (chosen !== sessionId) groups.data = undefined
   chosen = sessionId
-  problem = ''
-  redraw()
-  if (!sessionId) return
-  try {
-    const [orders] = await Promise.all([
-      readOrders([
-        ['sessionId', '==', sessionId],
-        ['status', 'in', READY],
-      ]),
-      loadPersonnelData(),
-    ])
-    if (mine !== reading) return
-    issueByDeptData = groupByDepartment(orders, codeOfUnit)
-  } catch (error) {
-    if (mine !== reading) return
-    console.error('[VPP]', error)
-    problem = reasonOf(error)
-  }
-  redraw()
+  if (chosen) await groups.load()
+  else redraw()
 }
 
-const groupOf = (department: string) => issueByDeptData?.find((one) => one.department === department)
+const groupOf = (department: string) => groups.data?.find((one) => one.department === department)
 
 function toggleDeptDetails(department: string) {
   if (!expanded.delete(department)) expanded.add(department)
@@ -70,7 +61,7 @@ function toggleDeptDetails(department: string) {
 async function printDeptSlip(department: string) {
   await loadIssueByDept()
   const group = groupOf(department)
-  if (problem) showToast(`Không in được phiếu: ${problem}`, 'error')
+  if (groups.problem) showToast(`Không in được phiếu: ${groups.problem}`, 'error')
   else if (!group) showToast(`${department} không còn đơn chờ phát`, 'warning')
   else printInFrame('deliveryNote', departmentNote(group))
 }
@@ -222,16 +213,16 @@ const card = (group: DepartmentGroup) => {
 
 function body() {
   if (!chosen) return empty('Chọn đợt đăng ký để xem danh sách đơn vị')
-  const trouble = problem ? failure('Lỗi tải dữ liệu', problem, () => void loadIssueByDept()) : nothing
-  if (!issueByDeptData) return problem ? trouble : skeleton('Đang tải...')
-  if (!issueByDeptData.length) return html`${trouble} ${empty('Không có đơn vị nào có đơn chờ phát')}`
-  return html`${trouble}
-    <div
-      class="d-grid gap-2 align-items-start"
-      style="grid-template-columns:repeat(auto-fill,minmax(min(100%,26rem),1fr))"
-    >
-      ${repeat(issueByDeptData, ({ department }) => department, card)}
-    </div>`
+  return groups.view((all) =>
+    all.length
+      ? html`<div
+          class="d-grid gap-2 align-items-start"
+          style="grid-template-columns:repeat(auto-fill,minmax(min(100%,26rem),1fr))"
+        >
+          ${repeat(all, ({ department }) => department, card)}
+        </div>`
+      : empty('Không có đơn vị nào có đơn chờ phát'),
+  )
 }
 
 export const view = () =>

@@ -6,10 +6,11 @@ import { busyButton } from '#components/busy-button'
 import { ask } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { empty, failure, redraw, skeleton } from '#components/screens'
+import { empty, redraw } from '#components/screens'
 import { filterSelect } from '#components/fields/select-field'
 import { unlessTyped } from '#components/fields/unless-typed'
 import { showToast } from '#components/toast'
+import { reading } from '#components/tables/reading'
 import { type PurchaseMark, SUPPLY_SESSIONS, type SupplySession } from '#records/supplies'
 import { db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
 import { BaoCaoExcel } from '#utils/papers/excel-report'
@@ -36,17 +37,29 @@ interface PurchaseList {
 }
 
 let chosen = ''
-let list: PurchaseList | undefined
-askBeforeLeaving(() => !!list?.unsaved.size)
-let problem = ''
-let reading = 0
+const list = reading('Lỗi tải danh sách', async (): Promise<PurchaseList> => {
+  const sessionId = chosen
+  const [orders, session] = await Promise.all([
+    readOrders([
+      ['sessionId', '==', sessionId],
+      ['status', 'in', APPROVED],
+    ]),
+    getDocFromServer(doc(db, SUPPLY_SESSIONS, sessionId)),
+  ])
+  const products = getAggregatedItemsForDept(orders)
+  const marks = (session.data() as SupplySession | undefined)?.purchaseStatus ?? {}
+  const listed = new Set(products.map(({ key }) => key))
+  const gone = Object.keys(marks).filter((key) => !listed.has(key))
+  return { sessionId, products, marks, gone, unsaved: list.data?.unsaved ?? new Map() }
+})
+askBeforeLeaving(() => !!list.data?.unsaved.size)
 
 export const open = () => (sessionsRead.done ? undefined : loadSessions())
 
 /** The rows as they are shown. */
 export const purchaseListData = () =>
-  (list?.products ?? []).map(({ key, productName, unit, totalQuantity }) => {
-    const mark = { purchased: false, notes: '', ...list!.marks[key], ...list!.unsaved.get(key) }
+  (list.data?.products ?? []).map(({ key, productName, unit, totalQuantity }) => {
+    const mark = { purchased: false, notes: '', ...list.data!.marks[key], ...list.data!.unsaved.get(key) }
     const { purchased, notes, quantity = totalQuantity } = mark
     const missing = purchased ? Math.max(0, totalQuantity - quantity) : totalQuantity
     return {
@@ -61,39 +74,17 @@ export const purchaseListData = () =>
   })
 
 export async function loadPurchaseList(sessionId = chosen) {
-  const mine = ++reading
+  if (chosen !== sessionId) list.data = undefined
   chosen = sessionId
-  problem = ''
-  if (list?.sessionId !== sessionId) list = undefined
-  redraw()
-  if (!sessionId) return
-  try {
-    const [orders, session] = await Promise.all([
-      readOrders([
-        ['sessionId', '==', sessionId],
-        ['status', 'in', APPROVED],
-      ]),
-      getDocFromServer(doc(db, SUPPLY_SESSIONS, sessionId)),
-    ])
-    if (mine !== reading) return
-    const products = getAggregatedItemsForDept(orders)
-    const marks = (session.data() as SupplySession | undefined)?.purchaseStatus ?? {}
-    const listed = new Set(products.map(({ key }) => key))
-    const gone = Object.keys(marks).filter((key) => !listed.has(key))
-    list = { sessionId, products, marks, gone, unsaved: list?.unsaved ?? new Map() }
-  } catch (error) {
-    if (mine !== reading) return
-    console.error('[VPP]', error)
-    problem = reasonOf(error)
-  }
-  redraw()
+  if (chosen) await list.load()
+  else redraw()
 }
 
 let saving: Promise<unknown> = Promise.resolve()
 
 /** One save after the other; each takes along what could not be saved before. False: not saved, and said so. */
 function savePurchaseStatus(): Promise<boolean> {
-  const of = list
+  const of = list.data
   if (!of) return Promise.resolve(false)
   const done = saving.then(() => save(of))
   saving = done
@@ -127,13 +118,13 @@ async function save(of: PurchaseList) {
 }
 
 function change(key: string, mark: Partial<PurchaseMark>) {
-  list?.unsaved.set(key, { ...list.unsaved.get(key), ...mark })
+  list.data?.unsaved.set(key, { ...list.data.unsaved.get(key), ...mark })
   redraw()
 }
 
 const markOf = (key: string, purchased: boolean) => ({
   purchased,
-  quantity: list?.products.find((one) => one.key === key)?.totalQuantity ?? 0,
+  quantity: list.data?.products.find((one) => one.key === key)?.totalQuantity ?? 0,
 })
 
 export function togglePurchased(productId: string, purchased: boolean) {
@@ -156,7 +147,7 @@ export async function markAllPurchased() {
 async function exportPurchaseListExcel() {
   const rows = purchaseListData()
   if (!rows.length) return showToast('Không có dữ liệu để xuất', 'warning')
-  const name = allSessions.find(({ id }) => id === list!.sessionId)?.name || 'Unknown'
+  const name = allSessions.find(({ id }) => id === list.data!.sessionId)?.name || 'Unknown'
   const records = rows.map(({ productName, unit, totalQuantity, purchased, bought, notes }, at) => ({
     STT: at + 1,
     'Tên Sản Phẩm': productName,
@@ -207,27 +198,27 @@ type Row = ReturnType<typeof purchaseListData>[number]
 
 function body(rows: Row[]) {
   if (!chosen) return empty('Chọn đợt đăng ký để xem danh sách')
-  const trouble = problem ? failure('Lỗi tải danh sách', problem, () => void loadPurchaseList()) : nothing
-  if (!list) return problem ? trouble : skeleton('Đang tải...')
-  if (!rows.length) return html`${trouble} ${empty('Không có sản phẩm nào')}`
-  return html`${trouble}
-    <div class="k-scroll">
-      <table class="table table-hover k-table k-stack">
-        <thead>
-          <tr>
-            <th class="k-num k-off">STT</th>
-            <th>Sản phẩm</th>
-            <th>ĐVT</th>
-            <th class="k-num">Số lượng</th>
-            <th class="text-center">Đã mua</th>
-            <th>Ghi chú</th>
-          </tr>
-        </thead>
-        <tbody>
-          ${repeat(rows, ({ productId }) => productId, row)}
-        </tbody>
-      </table>
-    </div>`
+  return list.view(() =>
+    rows.length
+      ? html`<div class="k-scroll">
+          <table class="table table-hover k-table k-stack">
+            <thead>
+              <tr>
+                <th class="k-num k-off">STT</th>
+                <th>Sản phẩm</th>
+                <th>ĐVT</th>
+                <th class="k-num">Số lượng</th>
+                <th class="text-center">Đã mua</th>
+                <th>Ghi chú</th>
+              </tr>
+            </thead>
+            <tbody>
+              ${repeat(rows, ({ productId }) => productId, row)}
+            </tbody>
+          </table>
+        </div>`
+      : empty('Không có sản phẩm nào'),
+  )
 }
 
 export function view() {
