@@ -12,7 +12,8 @@ import {
   loadWarehouses,
   sourceOf,
 } from './lot-book'
-import { createAutoLots, planAutoLots, trolleyDryWeights } from './lots'
+import { createAutoLots } from './lot-making'
+import { planAutoLots, trolleyDryWeights } from './lots'
 import { packedTrolleysOf, originOfBatches } from './rubber-source'
 import { publish } from '#utils/modules'
 import { lotBookState, getLots, loadFinishedLots, PRODUCT_LABELS } from './factory-lots'

@@ -6,7 +6,8 @@ import { modules } from '#utils/modules'
 import { renumberedBy, yearAfter } from './core/finished-lots'
 import { packageCells, packInOrder, planLots } from './core/lot-planner'
 import { reserveLotNumbers, loadLots, loadPackaging } from './lot-book'
-import { createAutoLots, type CreateOptions, oddNumber, planAutoLots } from './lots'
+import { createAutoLots } from './lot-making'
+import { type CreateOptions, oddNumber, planAutoLots } from './lots'
 
 const baleType = { id: 'b', baleWeight: 33.33, balesPerPackage: '36', packagesPerLot: 4 }
 const lot = (id: string, batchNM: string, totalBales: number, more: Partial<FinishedLot> = {}): FinishedLot => ({
