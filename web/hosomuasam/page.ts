@@ -34,49 +34,49 @@ export interface FormerWording {
 }
 
 export const page = {
-  get goi() {
+  get package() {
     return packageDraft.doc
   },
-  get goiId() {
+  get packageId() {
     return packageDraft.id
   },
-  cauHinh: CAU_HINH_MAC_DINH,
+  settings: CAU_HINH_MAC_DINH,
   /** Saved signers by department code. */
-  tpPhong: {} as Record<string, { pb: MainDepartment; nguoi_ky: Signers }>,
-  nhaThau: [] as (Contractor & { id: string; sua_boi?: string })[],
+  departmentSigners: {} as Record<string, { pb: MainDepartment; nguoi_ky: Signers }>,
+  contractors: [] as (Contractor & { id: string; sua_boi?: string })[],
   /** Newest change first. */
-  dsGoi: [] as (ProcurementPackage & { id: string })[],
+  packages: [] as (ProcurementPackage & { id: string })[],
   /** Of the older packages: on their way, or not to be had. */
-  conLai: '' as '' | 'dang_tai' | 'loi',
-  chiMuc: [] as IndexEntry[],
-  kinhNghiem: { mac: {}, khoang: {}, canhBao: {}, soBanKy: 0, soGoi: 0 } as Lessons,
-  phongBan: [] as DepartmentEntry[],
-  nhanSu: [] as PersonEntry[],
+  olderPackages: '' as '' | 'loading' | 'failed',
+  packageIndex: [] as IndexEntry[],
+  lessons: { mac: {}, khoang: {}, canhBao: {}, soBanKy: 0, soGoi: 0 } as Lessons,
+  departments: [] as DepartmentEntry[],
+  people: [] as PersonEntry[],
   /** Names of people who have left the company. */
-  daNghi: [] as string[],
+  leavers: [] as string[],
   tab: 'chung',
   /** The step that the person looks at, from 1; null: the current one. */
-  buocXem: null as number | null,
+  chosenStep: null as number | null,
   /** The step box is folded. */
-  anBuoc: false,
+  isStepFolded: false,
   /** Open groups of the documents tab, by step; null: those of the current step. */
-  moNhom: null as Set<number> | null,
+  openGroups: null as Set<number> | null,
   /** The goods tab shows the contractor's prices; null: once there are some. */
-  hienNT: null as boolean | null,
+  showsContractorPrices: null as boolean | null,
   /** The AI wrote the reason, and nobody has touched it since. */
-  lyDoTuAi: false,
+  isReasonFromAi: false,
   /** Earlier wordings of the reason, to go back to. */
-  lyDoCu: [] as FormerWording[],
+  formerReasons: [] as FormerWording[],
   /** Of the main pane: '' is the open package. A module that brings another one adds it to `panes`. */
-  xem: '' as '' | 'theodoi' | 'bangke',
+  pane: '' as '' | 'overview' | 'statements',
   /** The sidebar's filter. */
-  loc: '',
+  filter: '',
 }
 
-/** Contents of the main pane, by `S.xem`; '' is the editor. */
-export const panes: Partial<Record<typeof page.xem, () => unknown>> = {}
+/** Contents of the main pane, by `page.pane`; '' is the editor. */
+export const panes: Partial<Record<typeof page.pane, () => unknown>> = {}
 
 /** Sees the packages of everybody: an auditor's record reads as an administrator's, too. */
 export const seesAllPackages = () => String(me.record?.role).toLowerCase() === 'admin'
 /** Also where the open package has been paid: its goods, prices and contract stay. */
-export const isLocked = () => !me.writes || !!page.goi?.thanh_toan?.xong
+export const isLocked = () => !me.writes || !!page.package?.thanh_toan?.xong

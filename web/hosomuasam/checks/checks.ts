@@ -8,14 +8,14 @@ import type { Finding, ProcurementPackage } from '#records/procurement'
 import { today } from '#utils/dates'
 import { veTabKiemTra } from './checks-tab'
 
-/** Checks of other subjects: `kiemThem.push(kiemHanBanKy)`. */
-export const furtherChecks: ((goi: ProcurementPackage) => Finding[])[] = [(pack) => checkFormerSigners(pack, page)]
+/** Checks of other subjects: `furtherChecks.push(kiemHanBanKy)`. */
+export const furtherChecks: ((pack: ProcurementPackage) => Finding[])[] = [(pack) => checkFormerSigners(pack, page)]
 
 const context = (pack: ProcurementPackage): CheckContext => ({
-  id: page.goiId,
-  chiMuc: page.chiMuc,
+  id: page.packageId,
+  packageIndex: page.packageIndex,
   now: today(),
-  them: furtherChecks.flatMap((check) => check(pack)),
+  furtherFindings: furtherChecks.flatMap((check) => check(pack)),
 })
 
 /** All of them, also those of later steps. */

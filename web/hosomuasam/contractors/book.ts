@@ -15,12 +15,14 @@ import { byText } from '#utils/text'
 
 export async function taiNhaThau() {
   const found = answered(await getDocs(collection(db, C_NT)))
-  page.nhaThau = found.docs.map((one) => ({ ...(one.data() as BookEntry), id: one.id })).sort(byText(({ ten }) => ten))
+  page.contractors = found.docs
+    .map((one) => ({ ...(one.data() as BookEntry), id: one.id }))
+    .sort(byText(({ ten }) => ten))
 }
 
 /** Keeps the open package's contractor. */
 export async function luuNhaThau() {
-  const ncc = page.goi?.ncc
+  const ncc = page.package?.ncc
   if (!ncc?.ten.trim()) return showToast('Chưa có tên nhà thầu', 'error')
   const { uid = '' } = me.record ?? {}
   const record = {
@@ -33,7 +35,7 @@ export async function luuNhaThau() {
   const code = contractorId(ncc.mst)
   const ref = code ? doc(book, code) : doc(book)
   // The name was typed over, and the tax code below is still the former firm's: everybody would get the one for the other.
-  const known = page.nhaThau.find(({ id }) => id === code)
+  const known = page.contractors.find(({ id }) => id === code)
   if (known && !isSameFirmName(known.ten, ncc.ten)) {
     const text = `Danh bạ ghi mã số thuế này là của ${known.ten_thuong || known.ten}. Chỉ lưu nếu chính công ty đó đã đổi tên.`
     const isRenamed = await ask({

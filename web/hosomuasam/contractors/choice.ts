@@ -17,10 +17,10 @@ import { me } from '#utils/me'
 
 /** Prices that were negotiated already are replaced only on demand. */
 export function chonNhaThauTuBaoGia(j: number) {
-  const pack = page.goi
+  const pack = page.package
   const quotation = pack?.bao_gia[j]
   if (!pack || !quotation?.ten?.trim()) return
-  const { ncc, canKiem } = contractorFromQuotation(quotation, page.nhaThau, me.id)
+  const { ncc, canKiem } = contractorFromQuotation(quotation, page.contractors, me.id)
   Object.assign(pack, { ncc, ncc_can_kiem: canKiem })
   henLuu()
   redraw()
@@ -37,7 +37,7 @@ export function chonNhaThauTuBaoGia(j: number) {
 }
 
 function finish(pack: ProcurementPackage, j: number, copies: boolean) {
-  if (page.goi !== pack) return // another one was opened meanwhile
+  if (page.package !== pack) return // another one was opened meanwhile
   if (copies) for (const line of pack.items) if (asNumber(line.g?.[j]) > 0) line.dg = line.g[j]!
   henLuu()
   redraw()
@@ -52,19 +52,19 @@ function finish(pack: ProcurementPackage, j: number, copies: boolean) {
 }
 
 function takeFromBook(id: string) {
-  const entry = page.nhaThau.find((one) => one.id === id)
-  if (!page.goi || !entry) return
+  const entry = page.contractors.find((one) => one.id === id)
+  if (!page.package || !entry) return
   const keys = Object.keys(goiMoi(undefined).ncc) as (keyof Contractor)[]
   const ncc = Object.fromEntries(keys.map((key) => [key, entry[key] ?? ''])) as unknown as Contractor
-  const toCheck = accountsToCheck(entry, page.goi.bao_gia, me.id)
-  Object.assign(page.goi, { ncc: { ...ncc, dd_xh: ncc.dd_xh || 'Ông' }, ncc_can_kiem: toCheck })
+  const toCheck = accountsToCheck(entry, page.package.bao_gia, me.id)
+  Object.assign(page.package, { ncc: { ...ncc, dd_xh: ncc.dd_xh || 'Ông' }, ncc_can_kiem: toCheck })
   henLuu()
   redraw()
-  const other = firmOfPrices(page.goi, entry)
+  const other = firmOfPrices(page.package, entry)
   if (other)
     showToast(`Cột “Đơn giá NT” đang là giá của ${other}, không phải của ${entry.ten_thuong || entry.ten}.`, 'error')
   if (!toCheck.length) return
-  const who = page.nhanSu.find(({ id }) => id === entry.sua_boi)?.ten ?? 'người khác'
+  const who = page.people.find(({ id }) => id === entry.sua_boi)?.ten ?? 'người khác'
   showToast(`Số tài khoản này do ${who} lưu vào danh bạ — đối chiếu với báo giá có dấu trước khi dùng.`, 'warning')
 }
 

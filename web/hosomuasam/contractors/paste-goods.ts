@@ -8,7 +8,7 @@ import { showDialog } from '#hosomuasam/messages'
 import { henLuu, page } from '#hosomuasam/page'
 
 function moDanExcel() {
-  const pack = page.goi
+  const pack = page.package
   if (!pack) return
   const body = html`<p class="mb-1">Chép các dòng hàng (không cần dòng tiêu đề) rồi dán vào ô dưới. Thứ tự cột:</p>
     <p class="mb-1">
@@ -39,7 +39,7 @@ function moDanExcel() {
       showToast('Không đọc được dòng nào — kiểm tra đã chép từ bảng (các cột cách nhau bằng Tab).', 'error')
       return false
     }
-    if (page.goi !== pack) return showToast('Đã chuyển sang gói khác — chưa thêm dòng nào', 'error')
+    if (page.package !== pack) return showToast('Đã chuyển sang gói khác — chưa thêm dòng nào', 'error')
     const replaces = element.querySelector<HTMLInputElement>('#danThayHet')!.checked
     pack.items = replaces ? lines : [...pack.items, ...lines]
     henLuu()

@@ -23,7 +23,7 @@ const goi = (more: Partial<ProcurementPackage> = {}): ProcurementPackage => ({
   ten_goi: 'mua bàn',
   ...more,
 })
-const check = (one: ProcurementPackage) => kiemTra(one, { id: 'a', chiMuc: [], now })
+const check = (one: ProcurementPackage) => kiemTra(one, { id: 'a', packageIndex: [], now })
 
 test('progress: the state follows the nearest deadline, the acceptance and the payment', () => {
   const tm = (han: string) => ({ ngay: { dn: '2026-10-01', tm: '2026-10-02' }, tm: { han } })

@@ -231,13 +231,16 @@ function kiemNgay(pack: ProcurementPackage, add: Add) {
 export interface CheckContext {
   id: string
   /** What is known of the other packages. */
-  chiMuc: IndexEntry[]
+  packageIndex: IndexEntry[]
   now: string
   /** Findings of other subjects. */
-  them?: Finding[]
+  furtherFindings?: Finding[]
 }
 
-export function kiemTra(pack: ProcurementPackage, { id, chiMuc, now, them = [] }: CheckContext): StepFinding[] {
+export function kiemTra(
+  pack: ProcurementPackage,
+  { id, packageIndex, now, furtherFindings = [] }: CheckContext,
+): StepFinding[] {
   const findings: Finding[] = []
   const add: Add = (muc, nhom, noi) => findings.push({ muc, nhom, noi })
   const isShort = pack.hinh_thuc === 'duoi_50'
@@ -246,7 +249,7 @@ export function kiemTra(pack: ProcurementPackage, { id, chiMuc, now, them = [] }
   kiemTongBaoGia(pack, add)
   findings.push(...kiemYcKyThuat(pack))
   kiemHinhThuc(pack, add)
-  if (!pack.tap) findings.push(...kiemChiaNho(pack, id, chiMuc, now), ...checkInvoices(pack, id, chiMuc))
+  if (!pack.tap) findings.push(...kiemChiaNho(pack, id, packageIndex, now), ...checkInvoices(pack, id, packageIndex))
   findings.push(...kiemBaoGiaDocLap(pack), ...kiemDinhKem(pack))
   if (!isShort) {
     kiemTien(pack, add)
@@ -255,7 +258,7 @@ export function kiemTra(pack: ProcurementPackage, { id, chiMuc, now, them = [] }
   kiemNhaThau(pack, add)
   kiemSo(pack, add)
   kiemNgay(pack, add)
-  findings.push(...kiemNguoiKyHdkt(pack), ...them)
+  findings.push(...kiemNguoiKyHdkt(pack), ...furtherFindings)
 
   const steps = cacBuoc(pack)
   // Whoever dates the contract has come to it, though a quotation's file is still missing; so has who takes prices in.

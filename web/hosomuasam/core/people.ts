@@ -21,7 +21,7 @@ export interface PersonEntry {
   id: string
   ten: string
   xh: string
-  cds: HeldPosition[]
+  positions: HeldPosition[]
 }
 
 type Row<Record> = Record & { id: string; active?: boolean }
@@ -55,16 +55,16 @@ export function dsNhanSu(people: Row<Personnel>[], further: EmployeePosition[]):
   return people
     .filter(isEmployed)
     .map((person): PersonEntry => {
-      const cds: HeldPosition[] = []
+      const positions: HeldPosition[] = []
       for (const held of [...(person.assignments ?? []), ...(byPerson.get(person.id) ?? [])]) {
         const [cv, phong] = [held.positionName?.trim() ?? '', held.departmentName ?? '']
-        if (!cv || CD_THAP.test(cv) || cds.some((one) => one.cv === cv && one.phong === phong)) continue
-        cds.push({ cv, phong, dept: held.departmentId ?? '' })
+        if (!cv || CD_THAP.test(cv) || positions.some((one) => one.cv === cv && one.phong === phong)) continue
+        positions.push({ cv, phong, dept: held.departmentId ?? '' })
       }
       const ten = nameOfPerson(person).trim()
-      return { id: person.id, ten, xh: xungHo(ten, person.gender), cds }
+      return { id: person.id, ten, xh: xungHo(ten, person.gender), positions }
     })
-    .filter(({ ten, cds }) => ten && cds.length && !/^test/i.test(ten))
+    .filter(({ ten, positions }) => ten && positions.length && !/^test/i.test(ten))
     .sort(byText(({ ten }) => ten))
 }
 
@@ -96,6 +96,6 @@ export const thuocPhong = (position: HeldPosition, department: Pick<DepartmentEn
 /** Heads and deputies of a department, the highest first. The company's leaders approve, whatever their department. */
 export const nguoiCuaPhong = (people: PersonEntry[], department: Pick<DepartmentEntry, 'id' | 'ten_day'>) =>
   people
-    .flatMap((nguoi) => nguoi.cds.filter((cd) => thuocPhong(cd, department)).map((cd) => ({ nguoi, cd })))
+    .flatMap((nguoi) => nguoi.positions.filter((cd) => thuocPhong(cd, department)).map((cd) => ({ nguoi, cd })))
     .filter(({ cd }) => hangCd(cd.cv) > 1 && hangCd(cd.cv) <= RANKS.length)
     .sort((a, b) => hangCd(a.cd.cv) - hangCd(b.cd.cv))

@@ -45,7 +45,7 @@ const NEAR = 3
 export function tienDoGoi(
   pack: ProcurementPackage,
   now: string,
-  signed: (goi: ProcurementPackage, vb: PackageDocument) => boolean = () => false,
+  signed: (pack: ProcurementPackage, paper: PackageDocument) => boolean = () => false,
 ): Progress {
   const { tm, hd, thanh_toan } = pack
   const dates = pack.ngay ?? {} // older packages in the list

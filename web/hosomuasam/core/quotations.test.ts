@@ -114,7 +114,7 @@ test('a price per metre is none of the whole lot', () => {
   const { targets, choices } = deXuat(pack, read)
   expect(isCountedOtherwise(pack.items[0]!, read[0]!.items[0]!)).toBe(true)
   expect(isCountedOtherwise({ dvt: 'M2', sl: '60' }, read[0]!.items[0]!)).toBe(false)
-  const ofSums = () => kiemTra(pack, { id: 'a', chiMuc: [], now: '2026-10-01' }).filter(({ noi }) => noi.includes('cộng theo dòng hàng')) // prettier-ignore
+  const ofSums = () => kiemTra(pack, { id: 'a', packageIndex: [], now: '2026-10-01' }).filter(({ noi }) => noi.includes('cộng theo dòng hàng')) // prettier-ignore
   applyQuotations(pack, targets, choices)
   expect(ofSums()).toMatchObject([{ muc: 'loi', noi: expect.stringContaining('1.000.000 đ, báo giá ghi 60.000.000 đ') }]) // prettier-ignore
   targets[0]!.theo = { dvt: 'm²', sl: 60 }

@@ -194,7 +194,9 @@ test('quotations changed after the approval do not raise what was approved', () 
   for (const line of purchase.items) line.g = [1, 1, 1]
   purchase.items[0]!.dg = 1
   const tooDear = () =>
-    kiemTra(purchase, { id: 'a', chiMuc: [], now: '2026-10-20' }).some(({ noi }) => noi.includes('vượt giá dự toán'))
+    kiemTra(purchase, { id: 'a', packageIndex: [], now: '2026-10-20' }).some(({ noi }) =>
+      noi.includes('vượt giá dự toán'),
+    )
   expect(tooDear()).toBe(false)
   purchase.da_ky = {}
   expect(tooDear()).toBe(true)

@@ -18,12 +18,12 @@ const person = (ten: string, ...held: [cv: string, dept: string][]): PersonEntry
   id: ten,
   ten,
   xh: 'Bà',
-  cds: held.map(([cv, dept]) => ({ cv, dept, phong: dept })),
+  positions: held.map(([cv, dept]) => ({ cv, dept, phong: dept })),
 })
 const phong = (ma: string, ten: string) => ({ id: ma.toLowerCase(), ma, ten, ten_day: `Phòng ${ten}`, thu_tu: 1 })
 const records = {
-  phongBan: [phong('KHVT', 'Kế hoạch'), phong('TCKT', 'Kế toán'), phong('HC', 'Hành chính')],
-  nhanSu: [
+  departments: [phong('KHVT', 'Kế hoạch'), phong('TCKT', 'Kế toán'), phong('HC', 'Hành chính')],
+  people: [
     person('Lê An', ['Phó phòng', 'khvt'], ['Trưởng phòng', 'tckt']),
     person('Lê An', ['Chuyên viên', 'hc']),
     person('Võ Bình', ['Phó Tổng Giám đốc', '']),
@@ -63,8 +63,12 @@ test('a slot is filled by a name, a department or a leader', () => {
   // In the slot's department first, though she holds a higher position elsewhere.
   expect(withPerson(slot, 'le an', records)).toMatchObject({ ten: 'Lê An', cv: 'Phó phòng KHVT', xh: 'Bà' })
   expect(withPerson(slot, 'Lê A', records)).toBeNull()
-  expect(withDepartment(slot, records.phongBan[1]!, records)).toMatchObject({ ma: 'TCKT', cv: 'Trưởng phòng TCKT' })
-  expect(withDepartment(slot, records.phongBan[2]!, records)).toMatchObject({ ten: '', cd: '', cv: 'Trưởng phòng HC' })
+  expect(withDepartment(slot, records.departments[1]!, records)).toMatchObject({ ma: 'TCKT', cv: 'Trưởng phòng TCKT' })
+  expect(withDepartment(slot, records.departments[2]!, records)).toMatchObject({
+    ten: '',
+    cd: '',
+    cv: 'Trưởng phòng HC',
+  })
   const titles = lanhDao(records).map(({ id }) => withLeader(docCho(goi(), 'tgd'), id, records).cv)
   expect(titles).toEqual(['Tổng Giám đốc', 'Phó Tổng giám đốc'])
 })
@@ -100,8 +104,8 @@ test('e-mail and user units follow the main department unless they were set othe
 test('whoever no longer holds the position in which he signs is told, while papers are still to be drawn up', () => {
   const { nguoi_ky, pb } = goi()
   const [head, leader, other] = [nguoi_ky.tp_khvt.ten, nguoi_ky.tgd.ten, nguoi_ky.tp_tckt.ten]
-  const told = (more: Partial<ProcurementPackage>, people: PersonEntry[], daNghi: string[] = []) =>
-    checkFormerSigners(goi(more), { nhanSu: people, daNghi }).map(({ noi }) => noi.split(' theo ')[0])
+  const told = (more: Partial<ProcurementPackage>, people: PersonEntry[], leavers: string[] = []) =>
+    checkFormerSigners(goi(more), { people, leavers }).map(({ noi }) => noi.split(' theo ')[0])
   const now = [
     person(head, ['Trưởng phòng', 'ke-hoach']),
     person(leader, ['Tổng giám đốc', 'x']),

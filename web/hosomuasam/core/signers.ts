@@ -89,20 +89,20 @@ export const highestPosition = (positions: HeldPosition[]) =>
   [...positions].sort((a, b) => hangCd(a.cv) - hangCd(b.cv))[0]
 
 interface Records {
-  nhanSu: PersonEntry[]
-  phongBan: DepartmentEntry[]
+  people: PersonEntry[]
+  departments: DepartmentEntry[]
 }
 
 /** Somebody who signs for a department from another one is printed with the title that he really has. */
-function withPosition(slot: SignSlot, position: HeldPosition, { phongBan }: Records): SignSlot {
-  const own = timPhong(phongBan, slot)
-  const theirs = own && thuocPhong(position, own) ? own : phongBan.find((one) => thuocPhong(position, one))
+function withPosition(slot: SignSlot, position: HeldPosition, { departments }: Records): SignSlot {
+  const own = timPhong(departments, slot)
+  const theirs = own && thuocPhong(position, own) ? own : departments.find((one) => thuocPhong(position, one))
   return { ...slot, cd: tenCd(position), cv: cvCua(position, theirs?.ma ?? '') }
 }
 
 /** Its first candidate signs; without one the name is left for the person to type. */
-export function withDepartment(slot: SignSlot, department: DepartmentEntry, { nhanSu }: Records): SignSlot {
-  const first = nguoiCuaPhong(nhanSu, department)[0]
+export function withDepartment(slot: SignSlot, department: DepartmentEntry, { people }: Records): SignSlot {
+  const first = nguoiCuaPhong(people, department)[0]
   const { ma, ten, id: dept } = department
   const at = { ...slot, ma, phong: ten, dept }
   if (!first) return { ...at, ten: '', cd: '', cv: `Trưởng phòng ${ma}` }
@@ -111,18 +111,18 @@ export function withDepartment(slot: SignSlot, department: DepartmentEntry, { nh
 
 /** Null: no such person, the typed name stands. */
 export function withPerson(slot: SignSlot, typed: string, records: Records): SignSlot | null {
-  const found = nguoiTheoTen(records.nhanSu, typed)
-  const department = timPhong(records.phongBan, slot)
+  const found = nguoiTheoTen(records.people, typed)
+  const department = timPhong(records.departments, slot)
   const inside = (one: PersonEntry) =>
-    department ? one.cds.filter((position) => thuocPhong(position, department)) : []
+    department ? one.positions.filter((position) => thuocPhong(position, department)) : []
   const person = found.find((one) => inside(one).length) ?? found[0]
-  const position = person && (highestPosition(inside(person)) ?? highestPosition(person.cds))
+  const position = person && (highestPosition(inside(person)) ?? highestPosition(person.positions))
   return position ? withPosition({ ...slot, ten: person.ten, xh: person.xh }, position, records) : null
 }
 
 /** What a person may be called in this slot. */
-export const chucDanh = (slot: SignSlot, { nhanSu }: Records) =>
-  nguoiTheoTen(nhanSu, slot.ten).flatMap(({ cds }) => cds)
+export const chucDanh = (slot: SignSlot, { people }: Records) =>
+  nguoiTheoTen(people, slot.ten).flatMap(({ positions }) => positions)
 
 export function withTitle(slot: SignSlot, label: string, records: Records): SignSlot {
   const position = chucDanh(slot, records).find((one) => tenCd(one) === label)
@@ -130,9 +130,9 @@ export function withTitle(slot: SignSlot, label: string, records: Records): Sign
 }
 
 /** The general director and the deputies; `id` is what the selection holds. */
-export const lanhDao = ({ nhanSu }: Records) =>
-  nhanSu
-    .flatMap((person) => person.cds.map((cd, at) => ({ id: `${person.id}|${at}`, nguoi: person, cd })))
+export const lanhDao = ({ people }: Records) =>
+  people
+    .flatMap((person) => person.positions.map((cd, at) => ({ id: `${person.id}|${at}`, nguoi: person, cd })))
     .filter(({ cd }) => hangCd(cd.cv) <= 1)
     .sort((a, b) => hangCd(a.cd.cv) - hangCd(b.cd.cv))
 
@@ -188,7 +188,7 @@ const conGiu = ({ cd, dept }: SignSlot, positions: HeldPosition[]) =>
  */
 export function checkFormerSigners(
   pack: ProcurementPackage,
-  { nhanSu, daNghi }: Pick<Records, 'nhanSu'> & { daNghi: string[] },
+  { people, leavers }: Pick<Records, 'people'> & { leavers: string[] },
 ): Finding[] {
   if (!vanBanCuaGoi(pack).some(({ ngay }) => ngay && !pack.ngay[ngay])) return []
   const former = new Map<string, string>()
@@ -197,8 +197,8 @@ export function checkFormerSigners(
   for (const key of ['tgd', 'pb', ...others] as const) {
     const slot = docCho(pack, key)
     const name = slot.ten.trim()
-    const positions = nhanSu.filter(({ ten }) => ten === name).flatMap(({ cds }) => cds)
-    if (daNghi.includes(name)) former.set(name, 'đã nghỉ việc')
+    const positions = people.filter(({ ten }) => ten === name).flatMap((person) => person.positions)
+    if (leavers.includes(name)) former.set(name, 'đã nghỉ việc')
     else if (slot.cd && positions.length && !conGiu(slot, positions)) former.set(name, `không còn là ${slot.cd}`)
   }
   return [...former].map(([name, why]) => ({

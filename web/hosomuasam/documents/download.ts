@@ -26,7 +26,7 @@ export interface ExtraFile {
   data: Uint8Array
 }
 /** What goes into the ZIP besides the documents. Each names what it could not fetch by itself. */
-export const furtherFiles: ((goi: ProcurementPackage) => Promise<ExtraFile[]>)[] = []
+export const furtherFiles: ((pack: ProcurementPackage) => Promise<ExtraFile[]>)[] = []
 
 const plain = (name: string) => name.replace(/[\\/:*?"<>|]/g, '-')
 
@@ -59,7 +59,7 @@ async function xuatCaBo(pack: ProcurementPackage, load: typeof layKhuon, extra: 
 
 /** In the package that they were made of, even if somebody has typed on since then. */
 function markDownloaded(pack: ProcurementPackage, documents: PackageDocument[], marks: string[]) {
-  if (page.goi !== pack || !me.writes) return
+  if (page.package !== pack || !me.writes) return
   pack.da_tai ??= {}
   for (const [at, { khuon }] of documents.entries()) pack.da_tai[khuon] = { h: marks[at]!, luc: today() }
   henLuu()
@@ -69,7 +69,7 @@ const marksOf = (pack: ProcurementPackage, documents: PackageDocument[]) =>
   documents.map((paper) => dauVanBan(pack, paper, vanBanCuaGoi(pack)))
 
 async function taiMot(templateKey: string) {
-  if (!page.goi) return
+  if (!page.package) return
   try {
     const [pack] = await Promise.all([latestPackage(), readOwnTemplates()])
     const paper = boVanBan(pack).find((one) => one.khuon === templateKey)
@@ -91,7 +91,7 @@ const tenZip = ({ ten_goi }: Pick<ProcurementPackage, 'ten_goi'>) =>
   `Ho so - ${plain(ten_goi.trim()).slice(0, 80) || 'goi thau'}.zip`
 
 async function taiBo() {
-  if (!page.goi) return
+  if (!page.package) return
   showToast('Đang tạo bộ hồ sơ…', 'info')
   try {
     const [pack] = await Promise.all([latestPackage(), readOwnTemplates()])
@@ -110,7 +110,7 @@ async function taiBo() {
 /** After a download: the errors that it can show. An invitation goes out before there is a price. */
 function nhacLoi(step = Infinity) {
   const errors =
-    (page.goi && parts.kiemGoi?.(page.goi))?.filter((one) => one.muc === 'loi' && buocCuaLoi(one) <= step) ?? []
+    (page.package && parts.kiemGoi?.(page.package))?.filter((one) => one.muc === 'loi' && buocCuaLoi(one) <= step) ?? []
   if (!errors.length) return
   const first = errors.slice(0, 2).map(({ noi }) => tachTomTat(noi)[0].replace(/[.\s]+$/, ''))
   const more = errors.length > 2 ? `; … (+${errors.length - 2})` : ''

@@ -7,7 +7,7 @@ import type { ProcurementPackage } from '#records/procurement'
 
 /** Nothing for a document that is signed as it should be. */
 export function canhBaoHoc(paper: PackageDocument, pack: ProcurementPackage) {
-  const warnings = page.kinhNghiem.canhBao[paper.khuon] ?? []
+  const warnings = page.lessons.canhBao[paper.khuon] ?? []
   if (pack.tap || !paper.ngay || !warnings.length || parts.daKyHopLe?.(pack, paper)) return nothing
   return html`<details>
     <summary>⚠ Hồ sơ trước hay bị sửa ở bản ký (${warnings.length})</summary>

@@ -97,9 +97,9 @@ function choice(pack: ProcurementPackage) {
           : nothing
       }
       ${
-        page.nhaThau.length
+        page.contractors.length
           ? html`<optgroup label="Danh bạ nhà thầu">
-              ${page.nhaThau.map(
+              ${page.contractors.map(
                 ({ id, ten, ten_thuong, mst }) =>
                   html`<option value=${id}>${ten_thuong || ten}${mst ? ` — MST ${mst}` : ''}</option>`,
               )}
@@ -237,8 +237,8 @@ function instalments(pack: ProcurementPackage) {
 
 /** "mot", "hai", or anything else: as it is. */
 function chonNhanhThanhToan(kind: string) {
-  if (!page.goi || isLocked()) return
-  const { hd } = page.goi
+  if (!page.package || isLocked()) return
+  const { hd } = page.package
   if (kind === 'mot') hd.dot = banSao(ONE_PAYMENT)
   if (kind === 'hai') hd.dot = banSao(TWO_INSTALMENTS)
   confirmTerms()
@@ -252,8 +252,8 @@ function chonNhanhThanhToan(kind: string) {
 }
 
 function confirmTerms() {
-  if (!page.goi || isLocked()) return
-  page.goi.hd.xac_nhan = true
+  if (!page.package || isLocked()) return
+  page.package.hd.xac_nhan = true
   henLuu()
   redraw()
 }
@@ -261,27 +261,27 @@ function confirmTerms() {
 on('click', '[data-tt]', ({ dataset }) => chonNhanhThanhToan(dataset.tt!))
 on('input', '[data-k^="hd."]', confirmTerms)
 on('click', '#btnThemDot', () => {
-  page.goi?.hd.dot.push({ pct: '', dk: '' })
+  page.package?.hd.dot.push({ pct: '', dk: '' })
   confirmTerms()
 })
 on('click', '[data-bo-dot]', ({ dataset }) => {
-  page.goi?.hd.dot.splice(Number(dataset.boDot), 1)
+  page.package?.hd.dot.splice(Number(dataset.boDot), 1)
   confirmTerms()
 })
 
 // ---- the contractor's details
 
 const checked = (done: (key: string) => boolean) => {
-  if (!page.goi?.ncc_can_kiem?.length || isLocked()) return
-  page.goi.ncc_can_kiem = page.goi.ncc_can_kiem.filter((key) => !done(key))
+  if (!page.package?.ncc_can_kiem?.length || isLocked()) return
+  page.package.ncc_can_kiem = page.package.ncc_can_kiem.filter((key) => !done(key))
   henLuu()
   redraw()
 }
 on('input', '[data-k^="ncc."]', ({ dataset }) => checked((key) => dataset.k === `ncc.${key}`))
 // A name that is corrected is corrected in the documents' sentences, too, unless they have their own.
 on<HTMLInputElement>('input', '[data-k="ncc.ten"]', ({ value }) => {
-  if (!page.goi || isLocked()) return
-  const { ncc } = page.goi
+  if (!page.package || isLocked()) return
+  const { ncc } = page.package
   tenDaCo ??= tenTruoc
   if (ncc.ten_thuong && tenThuong(ncc.ten_thuong) === tenThuong(tenTruoc)) ncc.ten_thuong = tenThuong(value)
   tenTruoc = value
@@ -290,13 +290,13 @@ on('click', '#btnDaDoiChieu', () => checked(() => true))
 on<HTMLInputElement>('change', '[data-k="ncc.ten"]', ({ value }) => {
   const before = tenDaCo ?? ''
   tenDaCo = undefined
-  if (!page.goi || isLocked() || !value.trim()) return
-  const { ncc } = page.goi
+  if (!page.package || isLocked() || !value.trim()) return
+  const { ncc } = page.package
   const isOther = !isSameFirmName(before, value)
   if (!isOther && ncc.ten_thuong.trim()) return
   ncc.ten_thuong ||= tenThuong(value)
   // The account below is still that of the firm before.
-  if (isOther) page.goi.ncc_can_kiem = detailsToCheck(ncc)
+  if (isOther) page.package.ncc_can_kiem = detailsToCheck(ncc)
   henLuu()
   redraw()
 })

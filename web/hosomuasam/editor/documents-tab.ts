@@ -17,7 +17,7 @@ import { shownStep, nhanDaTai, downloadButton } from './steps'
 
 /** Open groups: the person's, else the current step's; all as long as nobody knows the current step. */
 const isOpen = (pack: ProcurementPackage, step: number) =>
-  page.moNhom ? page.moNhom.has(step) : !parts.cacBuoc || step === shownStep(pack)
+  page.openGroups ? page.openGroups.has(step) : !parts.cacBuoc || step === shownStep(pack)
 
 export function documentsTab(pack: ProcurementPackage) {
   const documents = vanBanCuaGoi(pack)
@@ -27,7 +27,7 @@ export function documentsTab(pack: ProcurementPackage) {
       const own = documents.filter((paper) => buocCuaVanBan(paper, pack) === step)
       const open = isOpen(pack, step)
       // The day that completes a step must not close it under the hands of who goes on typing there.
-      return html`<section class="mb-3" @input=${() => (page.moNhom ??= new Set([step]))}>
+      return html`<section class="mb-3" @input=${() => (page.openGroups ??= new Set([step]))}>
         <h3 class="h6 border-bottom">
           <button
             type="button"
@@ -90,7 +90,7 @@ function row(pack: ProcurementPackage, paper: PackageDocument) {
 
 /** Tab passes it by: it goes as soon as a day is typed, and the number that is typed next would go nowhere. */
 function nutNgayGoiY(pack: ProcurementPackage, { ngay }: PackageDocument) {
-  const day = ngay && me.writes ? ngayGoiY(pack, ngay, page.kinhNghiem) : ''
+  const day = ngay && me.writes ? ngayGoiY(pack, ngay, page.lessons) : ''
   return day
     ? html`<button
         type="button"
@@ -109,7 +109,7 @@ const at = (width: string, field: unknown) => html`<div class=${width}>${field}<
 const narrow = 'col-6 col-md-3'
 
 /** What only one document says, by its date code. */
-const DETAILS: Record<string, (goi: ProcurementPackage) => unknown> = {
+const DETAILS: Record<string, (pack: ProcurementPackage) => unknown> = {
   tm: () => [
     at(narrow, packageField('tm.han', 'Hạn chót nhận báo giá', 'date')),
     at(narrow, packageField('tm.han_gio', 'Giờ hạn chót')),
@@ -145,10 +145,10 @@ const DETAILS: Record<string, (goi: ProcurementPackage) => unknown> = {
 }
 
 on('click', '[data-goi-y]', ({ dataset }) => {
-  if (page.goi && me.writes) setDay(`ngay.${dataset.goiY!}`, dataset.ngay!)
+  if (page.package && me.writes) setDay(`ngay.${dataset.goiY!}`, dataset.ngay!)
 })
 on('click', '[data-nhom]', ({ dataset }) => {
-  const pack = page.goi!
+  const pack = page.package!
   const step = Number(dataset.nhom)
   const open = new Set(
     vanBanCuaGoi(pack)
@@ -156,6 +156,6 @@ on('click', '[data-nhom]', ({ dataset }) => {
       .filter((one) => isOpen(pack, one)),
   )
   if (!open.delete(step)) open.add(step)
-  page.moNhom = open
+  page.openGroups = open
   redraw()
 })

@@ -42,7 +42,7 @@ async function begin(more: Partial<ProcurementPackage> = {}) {
   )
   publish({ currentUser: { ...low, id: 'an', hoTen: 'An' } })
   document.body.innerHTML = '<div id="chinh"></div><div id="dialogs"></div><div id="toasts"></div>'
-  show('chinh', () => page.goi && packageEditor())
+  show('chinh', () => page.package && packageEditor())
   await moGoi('a')
   drawNow()
   await vi.waitFor(() => expect(document.querySelector('#thanTab [data-k]')).toBeTruthy())
@@ -72,16 +72,16 @@ test('days, numbers and terms go into the package as they are typed', async () =
   expect(type('ten_goi', 'mua máy in màu').isConnected).toBe(true) // the first letter leaves the cursor where it is
   denO('vb', 'ngay.dn')
   expect(type('ngay.dn', '31/02').classList).toContain('is-invalid')
-  expect(page.goi!.ngay.dn).toBe(`${year}-10-01`)
+  expect(page.package!.ngay.dn).toBe(`${year}-10-01`)
   type('ngay.dn', `5/10/${year}`)
-  expect(page.goi!.ngay).toMatchObject({ dn: `${year}-10-05`, tm: `${year}-10-05`, hd: `${year}-10-20` })
+  expect(page.package!.ngay).toMatchObject({ dn: `${year}-10-05`, tm: `${year}-10-05`, hd: `${year}-10-20` })
   expect(field('ngay.tm').value).toBe(`05/10/${year}`)
 
   denO('hang', 'items.0.dg') // shows the column of the contractor's prices
   expect(type('items.0.sl', '1500').value).toBe('1.500')
   expect(type('items.0.dg', '').value).toBe('')
   type('bao_gia.2.ten', 'Ba')
-  expect(page.goi!.items[0]).toMatchObject({ sl: 1500, dg: '' })
+  expect(page.package!.items[0]).toMatchObject({ sl: 1500, dg: '' })
 
   denO('hd', 'hd.tg')
   expect(text()).toContain('thanh toán 2 đợt (có tạm ứng)')
@@ -131,8 +131,8 @@ test('a payment mark that only administrators may still take back returns, and t
   documents.set('hsms_chi_muc/a', { tra_luc: new Date(Date.now() - 5 * 864e5) })
   denO('tt')
   field('thanh_toan.xong').click()
-  expect(page.goi!.thanh_toan!.xong).toBe(false)
-  await vi.waitFor(() => expect(page.goi!.thanh_toan!.xong).toBe(true))
+  expect(page.package!.thanh_toan!.xong).toBe(false)
+  await vi.waitFor(() => expect(page.package!.thanh_toan!.xong).toBe(true))
   drawNow()
   expect(field('thanh_toan.xong').checked).toBe(true)
   denO('chung')
@@ -143,7 +143,7 @@ test('a payment mark that only administrators may still take back returns, and t
 
 test('a value that the server refuses keeps nothing else from being saved', async () => {
   const documents = await begin()
-  const pack = page.goi!
+  const pack = page.package!
   const [ngay, ten_goi] = [pack.ngay, pack.ten_goi]
   pack.ngay = { ...ngay, dn: '1025-10-02' }
   henLuu()
@@ -172,30 +172,30 @@ test('in a long estimate, whose lines come little by little, a line that somebod
 test('a quotation becomes the contractor; negotiated prices and the entries of others stay', async () => {
   const documents = await begin()
   chonNhaThauTuBaoGia(0)
-  expect(page.goi!.ncc).toMatchObject({ ten: 'CÔNG TY AN PHÁT', mst: '3900' })
+  expect(page.package!.ncc).toMatchObject({ ten: 'CÔNG TY AN PHÁT', mst: '3900' })
   await press('Giữ giá đang có')
-  expect(page.goi!.items.map(({ dg }) => dg)).toEqual([900, ''])
+  expect(page.package!.items.map(({ dg }) => dg)).toEqual([900, ''])
   chonNhaThauTuBaoGia(0)
   await press('Chép giá báo giá 1')
-  expect(page.goi!.items.map(({ dg }) => dg)).toEqual([1000, 100])
+  expect(page.package!.items.map(({ dg }) => dg)).toEqual([1000, 100])
   denO('hang', 'items.0.g.0')
   type('items.0.g.0', '1.050')
   type('items.1.dg', '95')
   type('items.1.g.0', '110')
   expect(
-    page.goi!.items.map(({ dg }) => dg),
+    page.package!.items.map(({ dg }) => dg),
     'a corrected quotation, a negotiated price',
   ).toEqual([1050, 95])
 
   denO('hd', 'ncc.mst')
   type('ncc.ten', 'CÔNG TY AN PHÚ')
-  expect(page.goi!.ncc.ten_thuong).toBe('Công ty An Phú')
+  expect(page.package!.ncc.ten_thuong).toBe('Công ty An Phú')
   type('ncc.ten_thuong', 'An Phú')
   type('ncc.ten', 'CÔNG TY AN PHÁT')
-  expect(page.goi!.ncc.ten_thuong).toBe('An Phú')
+  expect(page.package!.ncc.ten_thuong).toBe('An Phú')
   expect(field('ncc.mst').className).toContain('warning')
   type('ncc.mst', '3901')
-  expect([page.goi!.ncc_can_kiem, field('ncc.mst').className.includes('warning')]).toEqual([[], false])
+  expect([page.package!.ncc_can_kiem, field('ncc.mst').className.includes('warning')]).toEqual([[], false])
 
   documents.set('hsms_nha_thau/3901', { ten: 'CŨ', mst: '3901', tk: '77', tao_boi: 'binh' })
   await luuNhaThau()
@@ -204,14 +204,14 @@ test('a quotation becomes the contractor; negotiated prices and the entries of o
   documents.set('hsms_nha_thau/3901', { ten: 'CŨ', mst: '3901', tk: '77', tao_boi: 'an' })
   await luuNhaThau()
   expect(documents.get('hsms_nha_thau/3901')).toMatchObject({ ten: 'CÔNG TY AN PHÁT', tk: '77', tao_boi: 'an' })
-  page.goi!.ncc.mst = 'a/b'
+  page.package!.ncc.mst = 'a/b'
   await luuNhaThau()
   await taiNhaThau()
-  expect(page.nhaThau.map(({ mst }) => mst).sort()).toEqual(['3901', 'a/b'])
+  expect(page.contractors.map(({ mst }) => mst).sort()).toEqual(['3901', 'a/b'])
 
   type('ncc.tk', '77')
   type('ncc.ten', 'CÔNG TY BÌNH MINH')
-  expect(page.goi!.ncc_can_kiem, 'the account is still the former firm’s').toEqual(['mst', 'tk'])
+  expect(page.package!.ncc_can_kiem, 'the account is still the former firm’s').toEqual(['mst', 'tk'])
   type('ncc.mst', '3901')
   const saving = luuNhaThau()
   await press('Xem lại mã số thuế')

@@ -40,7 +40,7 @@ Object.assign(tabViews, {
 })
 
 export function packageEditor() {
-  const pack = page.goi!
+  const pack = page.package!
   const status = saveStatus()
   return keyed(
     pack, // another package, or the same read anew: new fields
@@ -92,24 +92,24 @@ function about(pack: ProcurementPackage) {
 
 const shownTab = () => (tabViews[page.tab] ? page.tab : 'chung')
 function turnTo(tab: string) {
-  if (page.goi) Object.assign(page, { tab, xem: '' })
+  if (page.package) Object.assign(page, { tab, pane: '' })
   redraw()
 }
 const linked = partInAddress({
   of: '',
   keys: TAB.map(([key]) => key),
-  read: () => (page.goi && !page.xem ? shownTab() : undefined),
+  read: () => (page.package && !page.pane ? shownTab() : undefined),
   open: turnTo,
 })
 if (linked) page.tab = linked
 /** The package whose fields stand there. */
 let drawn = ''
 const veTab = (pack: ProcurementPackage) => {
-  drawn = page.goiId
+  drawn = page.packageId
   return keyed(shownTab(), tabViews[shownTab()]!(pack))
 }
 /** A frame after what stands above it in a package that is opened; one that is read anew stays where it is. */
-const inTurn = (view: () => unknown) => drawLater(view, drawn === page.goiId, true)
+const inTurn = (view: () => unknown) => drawLater(view, drawn === page.packageId, true)
 
 const { giaoGoi } = later(() => import('#hosomuasam/packages/hand-over'), 'giaoGoi')
 

@@ -40,10 +40,10 @@ export interface FieldOptions {
 
 export const fieldId = (path: string) => `f_${path.replace(/\W/g, '_')}`
 
-const stays = (path: string) => !me.writes || isSettled(page.goi, path)
+const stays = (path: string) => !me.writes || isSettled(page.package, path)
 
 const shown = (path: string, kind: FieldKind) => {
-  const value = fieldAt(page.goi, path) ?? ''
+  const value = fieldAt(page.package, path) ?? ''
   if (value === '') return ''
   if (kind === 'date') return dayFirst(String(value))
   return kind === 'so' ? dinhDangSo(value) : String(value)
@@ -145,13 +145,13 @@ export const packageTick = (path: string, label: unknown) =>
       id=${fieldId(path)}
       data-k=${path}
       ?disabled=${stays(path)}
-      .checked=${unlessTyped(!!fieldAt(page.goi, path))}
+      .checked=${unlessTyped(!!fieldAt(page.package, path))}
     />
     <label class="form-check-label" for=${fieldId(path)}>${label}</label>
   </div>`
 
 /** Writes a value into the open package; steps that are missing are made on the way. */
-const ghiO = (path: string, value: unknown) => setAtPath(page.goi!, path, value)
+const ghiO = (path: string, value: unknown) => setAtPath(page.package!, path, value)
 
 type Field = HTMLInputElement | HTMLTextAreaElement
 
@@ -160,7 +160,10 @@ const copies = new WeakMap<Field, string>()
 function ghiGia(field: Field, path: string, value: unknown) {
   const [, line, j] = /^items\.(\d+)\.g\.(\d)$/.exec(path) ?? []
   if (line && !copies.has(field))
-    copies.set(field, isCopiedPrice(page.goi!, page.goi!.items[Number(line)]!, Number(j)) ? `items.${line}.dg` : '')
+    copies.set(
+      field,
+      isCopiedPrice(page.package!, page.package!.items[Number(line)]!, Number(j)) ? `items.${line}.dg` : '',
+    )
   ghiO(path, value)
   const copy = copies.get(field)
   if (copy) ghiO(copy, value)
@@ -168,27 +171,27 @@ function ghiGia(field: Field, path: string, value: unknown) {
 
 on<Field>('input', '[data-k]', (field) => {
   const { k, t } = field.dataset
-  if (!page.goi || stays(k!) || field.type === 'checkbox' || field instanceof HTMLSelectElement) return
+  if (!page.package || stays(k!) || field.type === 'checkbox' || field instanceof HTMLSelectElement) return
   if (t === 'ngay') return field.classList.remove('is-invalid') // taken when the field is left
-  if (isLate(page.goi, k!)) return
-  ghiGia(field, k!, t === 'so' ? amountSoFar(field, fieldAt(page.goi, k!)) : field.value)
+  if (isLate(page.package, k!)) return
+  ghiGia(field, k!, t === 'so' ? amountSoFar(field, fieldAt(page.package, k!)) : field.value)
   henLuu()
   redraw() // what is computed from it
 })
 
 on<Field | HTMLSelectElement>('change', '[data-k]', (field) => {
   const { k, t } = field.dataset
-  if (!page.goi || stays(k!)) return
+  if (!page.package || stays(k!)) return
   if (field instanceof HTMLSelectElement) ghiO(k!, t === 'so' ? asNumber(field.value) : field.value)
   else if (field.type === 'checkbox') ghiO(k!, (field as HTMLInputElement).checked)
   else if (t === 'ngay') return takeDay(field, k!)
-  else if (isLate(page.goi, k!)) ghiO(k!, field.value.trim())
+  else if (isLate(page.package, k!)) ghiO(k!, field.value.trim())
   else {
-    const pack = page.goi
+    const pack = page.package
     const copy = copies.get(field)
     copies.delete(field)
     const putBack = (stored: unknown) => {
-      if (page.goi !== pack) return
+      if (page.package !== pack) return
       ghiO(k!, stored)
       if (copy) ghiO(copy, stored)
       field.value = shown(k!, 'so')
@@ -218,7 +221,7 @@ async function takeDay(field: Field, path: string) {
   refusals.delete(path)
   const day = docNgayGanNhat(field.value)
   const fault = day === null ? undefined : faultOf(PAPER_DAY, 'day', day)
-  const pack = page.goi!
+  const pack = page.package!
   if (day === null || (fault && !fault.unlikely)) {
     field.classList.add('is-invalid')
     const why = fault?.text ?? `“${field.value}” không phải ngày hợp lệ — gõ kiểu 05/10/2026 hoặc 5/10`
@@ -226,7 +229,7 @@ async function takeDay(field: Field, path: string) {
     return showToast(why, 'error')
   }
   const isMeant = !fault || (await askOnce([fault.text], pack))
-  if (page.goi !== pack) return
+  if (page.package !== pack) return
   if (!isMeant) {
     field.value = shown(path, 'date')
     return field.focus()
@@ -239,7 +242,7 @@ async function takeDay(field: Field, path: string) {
 export function setDay(path: string, day: string) {
   ghiO(path, day)
   const code = /^ngay\.(\w+)$/.exec(path)?.[1]
-  const moves = code || path === 'tm.han' ? tuDoiNgaySau(page.goi, code) : []
+  const moves = code || path === 'tm.han' ? tuDoiNgaySau(page.package, code) : []
   henLuu()
   redraw()
   if (!moves.length) return

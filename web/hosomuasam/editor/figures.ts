@@ -82,8 +82,8 @@ export function veNhanQuyTrinh(pack: ProcurementPackage) {
 }
 
 on('click', '[data-doi-ht]', ({ dataset }) => {
-  if (!page.goi || isLocked()) return
-  page.goi.hinh_thuc = dataset.doiHt as ProcedureForm
+  if (!page.package || isLocked()) return
+  page.package.hinh_thuc = dataset.doiHt as ProcedureForm
   henLuu()
   redraw()
 })

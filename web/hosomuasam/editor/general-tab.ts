@@ -58,7 +58,7 @@ const reason = (pack: ProcurementPackage) =>
         ? html`<div class="k-bar mb-2">
             ${aiButton('btnAiLyDo', '✨ AI soạn lời văn', '⏳ AI đang soạn…', 'btn btn-primary')}
             ${
-              page.lyDoCu.length
+              page.formerReasons.length
                 ? html`<button type="button" class="btn btn-outline-secondary" id="btnLyDoHoanTac">
                     ↶ Trả lại bản trước
                   </button>`
@@ -75,7 +75,7 @@ const reason = (pack: ProcurementPackage) =>
         rows: 5,
         grows: true,
         placeholder: lyDoMacDinh(pack),
-        unchecked: page.lyDoTuAi,
+        unchecked: page.isReasonFromAi,
       },
     )}
     ${

@@ -12,19 +12,19 @@ function stepOf(path: string) {
   const code =
     /^(?:ngay|so)\.(\w+)$/.exec(path)?.[1] ??
     { tm: 'tm', yc_han: 'yc', bbtt: 'bbtt', nt: 'nt', sd_ds: 'nt' }[path.split('.')[0]!]
-  const found = code && vanBanCuaGoi(page.goi!).find((paper) => paper.ngay === code || paper.so === code)
-  return found ? buocCuaVanBan(found, page.goi!) : undefined
+  const found = code && vanBanCuaGoi(page.package!).find((paper) => paper.ngay === code || paper.so === code)
+  return found ? buocCuaVanBan(found, page.package!) : undefined
 }
 
 export function denO(tab: string, k?: string, button?: string) {
-  if (!page.goi) return
-  Object.assign(page, { tab, xem: '' })
+  if (!page.package) return
+  Object.assign(page, { tab, pane: '' })
   if (tab === 'vb') {
-    const step = (k && stepOf(k)) || shownStep(page.goi)
-    page.moNhom = new Set([...(page.moNhom ?? [shownStep(page.goi)]), step])
+    const step = (k && stepOf(k)) || shownStep(page.package)
+    page.openGroups = new Set([...(page.openGroups ?? [shownStep(page.package)]), step])
   }
-  if (k?.endsWith('.dg')) page.hienNT = true
-  rememberLine(page.goi.items[Number(/^items\.(\d+)/.exec(k ?? '')?.[1])])
+  if (k?.endsWith('.dg')) page.showsContractorPrices = true
+  rememberLine(page.package.items[Number(/^items\.(\d+)/.exec(k ?? '')?.[1])])
   drawNow()
   const field = k ? document.querySelector<HTMLElement>(`#chinh [data-k="${CSS.escape(k)}"]`) : null
   const element = field ?? (button ? document.getElementById(button) : null)

@@ -27,7 +27,8 @@ const AT_ONCE = 4
 let meant: GoodsLine | undefined
 export const rememberLine = (line: GoodsLine | undefined) => void (meant = line)
 
-const showsContractor = ({ items }: ProcurementPackage) => page.hienNT ?? items.some(({ dg }) => asNumber(dg) > 0)
+const showsContractor = ({ items }: ProcurementPackage) =>
+  page.showsContractorPrices ?? items.some(({ dg }) => asNumber(dg) > 0)
 const button = (id: string, label: string, look = 'btn btn-outline-secondary') =>
   html`<button type="button" class=${look} id=${id}>${label}</button>`
 const served = (id: string, label: string, look?: string) => (hasHandler(`#${id}`) ? button(id, label, look) : nothing)
@@ -186,12 +187,12 @@ function estimate(pack: ProcurementPackage) {
 // ---- lines
 
 on('click', '#btnThemDong', () => {
-  if (!page.goi || isLocked()) return
-  page.goi.items.push(emptyLine())
-  rememberLine(page.goi.items.at(-1))
+  if (!page.package || isLocked()) return
+  page.package.items.push(emptyLine())
+  rememberLine(page.package.items.at(-1))
   henLuu()
   drawNow()
-  document.getElementById(fieldId(`items.${page.goi.items.length - 1}.ten`))?.focus()
+  document.getElementById(fieldId(`items.${page.package.items.length - 1}.ten`))?.focus()
 })
 /** Enter in the last field of all leads to the button for a further line. */
 function toNextLine(event: Event) {
@@ -201,18 +202,18 @@ function toNextLine(event: Event) {
   button.focus()
 }
 on('click', '#btnCotNT', () => {
-  page.hienNT = !showsContractor(page.goi!)
+  page.showsContractorPrices = !showsContractor(page.package!)
   redraw()
 })
 on('click', '[data-bo-dong]', async ({ dataset }) => {
-  const pack = page.goi
+  const pack = page.package
   const line = pack?.items[Number(dataset.boDong)]
   if (!pack || !line || isLocked()) return
   const holds = [line.ten, line.yc, line.dg, ...line.g].some(Boolean)
   const text = `Bỏ dòng “${line.ten || '(chưa có tên)'}” cùng giá của nó?`
   if (holds && !(await ask({ title: 'Bỏ dòng hàng', text, yes: 'Bỏ dòng', no: 'Giữ lại', danger: true }))) return
   const at = pack.items.indexOf(line) // others may have gone meanwhile
-  if (page.goi !== pack || at < 0) return
+  if (page.package !== pack || at < 0) return
   pack.items.splice(at, 1)
   henLuu()
   redraw()
@@ -221,7 +222,7 @@ on('click', '[data-bo-dong]', async ({ dataset }) => {
 // ---- files dropped on the tab
 
 const drags = (event: Event) => (event as DragEvent).dataTransfer?.types.includes('Files')
-const takesFiles = () => !!parts.moDocBaoGia && !!page.goi && !page.xem && page.tab === 'hang' && me.writes
+const takesFiles = () => !!parts.moDocBaoGia && !!page.package && !page.pane && page.tab === 'hang' && me.writes
 const mark = (over: boolean) => document.getElementById('thanTab')?.classList.toggle('k-over-drop', over)
 
 on('dragover', 'body', (_, event) => {

@@ -9,14 +9,14 @@ export type { Step, Target, Task } from '#hosomuasam/core/steps'
 
 export interface Parts {
   /** Findings of the steps that the package has reached. */
-  kiemGoi: (goi: ProcurementPackage) => Finding[]
-  cacBuoc: (goi: ProcurementPackage) => Step[]
+  kiemGoi: (pack: ProcurementPackage) => Finding[]
+  cacBuoc: (pack: ProcurementPackage) => Step[]
   /** One past the last when all are done. */
   buocHienTai: (steps: Step[]) => number
   /** Its signed copy is there and valid. */
-  daKyHopLe: (goi: ProcurementPackage, vb: PackageDocument) => boolean
+  daKyHopLe: (pack: ProcurementPackage, paper: PackageDocument) => boolean
   /** Its signed copy with the buttons for it. */
-  oBanKy: (vb: PackageDocument) => unknown
+  oBanKy: (paper: PackageDocument) => unknown
   /** Above the documents: what concerns all signed copies. */
   veBanKyChung: () => unknown
   /** Above the figures: the package is a periodic payment. */
@@ -29,4 +29,4 @@ export interface Parts {
 export const parts: Partial<Parts> = {}
 
 /** Further tabs by their key, beside the editor's own. */
-export const tabViews: Record<string, (goi: ProcurementPackage) => unknown> = {}
+export const tabViews: Record<string, (pack: ProcurementPackage) => unknown> = {}

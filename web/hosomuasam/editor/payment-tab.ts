@@ -36,7 +36,7 @@ export function paymentTab(pack: ProcurementPackage) {
         <div class="col-sm-4">${packageField('hoa_don.kyhieu', 'Ký hiệu')}</div>
         <div class="col-sm-4">${packageField('hoa_don.ngay', 'Ngày hoá đơn', 'date')}</div>
       </div>
-      ${pack.tap ? nothing : checkInvoices(pack, page.goiId, page.chiMuc).map(({ noi }) => html`<p class="text-danger" role="alert">${noi}</p>`)}
+      ${pack.tap ? nothing : checkInvoices(pack, page.packageId, page.packageIndex).map(({ noi }) => html`<p class="text-danger" role="alert">${noi}</p>`)}
       ${parts.dsTep?.('hd')}
       ${
         hasHandler('#tepHoaDon') && me.writes
@@ -116,9 +116,9 @@ on('click', '#btnTepHoaDon', () => document.getElementById('tepHoaDon')?.click()
 
 /** Only the server knows for how long the mark may be taken back. Refused, it would keep all else from being saved. */
 on<HTMLInputElement>('change', '[data-k="thanh_toan.xong"]', async ({ checked }) => {
-  const pack = page.goi
+  const pack = page.package
   if (checked || !pack?.thanh_toan || !me.writes || (await luuGoi())) return
-  if (page.goi !== pack || packageDraft.state !== 'failed') return
+  if (page.package !== pack || packageDraft.state !== 'failed') return
   const why = reasonOf(packageDraft.failure)
   pack.thanh_toan.xong = true
   henLuu()

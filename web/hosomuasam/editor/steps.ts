@@ -18,7 +18,7 @@ function stepsOf(pack: ProcurementPackage) {
 /** The number of the step that is shown: the chosen one, else the current one. */
 export function shownStep(pack: ProcurementPackage) {
   const { steps, current } = stepsOf(pack)
-  return Math.min(page.buocXem ?? current, steps.length || 1)
+  return Math.min(page.chosenStep ?? current, steps.length || 1)
 }
 
 /** Leads to the field or the button where something is done: `nutDenO({ tab: 'hd', k: 'ncc.mst' }, 'Sửa ngay →')` */
@@ -82,7 +82,7 @@ export function veBuoc(pack: ProcurementPackage) {
   >
     ${steps.map((step) => chip(step, current, shown.so))}
   </ol>`
-  if (page.anBuoc)
+  if (page.isStepFolded)
     return html`<section class="card card-body py-2 mb-3">
       ${chips}
       <div class="text-end">
@@ -176,11 +176,11 @@ const turn = (change: () => void) => () => {
   change()
   redraw()
 }
-on('click', '#btnAnBuoc', turn(() => (page.anBuoc = true))) // prettier-ignore
-on('click', '#btnMoBuoc', turn(() => (page.anBuoc = false))) // prettier-ignore
+on('click', '#btnAnBuoc', turn(() => (page.isStepFolded = true))) // prettier-ignore
+on('click', '#btnMoBuoc', turn(() => (page.isStepFolded = false))) // prettier-ignore
 on('click', '#pillBuoc', turn(() => (popOpen = !popOpen))) // prettier-ignore
 on('click', '#btnDongPop', turn(() => (popOpen = false))) // prettier-ignore
 on('click', '[data-buoc]', ({ dataset }) => {
-  page.buocXem = Number(dataset.buoc)
+  page.chosenStep = Number(dataset.buoc)
   redraw()
 })

@@ -15,7 +15,7 @@ let link = new URLSearchParams(location.search).get('nhap')
 export function nhanNhapTroLy() {
   if (link === null) return
   // First of all: a reload must not offer it again.
-  if (!page.goi) history.replaceState(history.state, '', location.pathname)
+  if (!page.package) history.replaceState(history.state, '', location.pathname)
   let draft: unknown = null
   try {
     draft = fromLinkText(link)

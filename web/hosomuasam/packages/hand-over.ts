@@ -33,7 +33,7 @@ async function colleagues(owner: string) {
 }
 
 export async function giaoGoi() {
-  const [pack, id] = [page.goi, page.goiId]
+  const [pack, id] = [page.package, page.packageId]
   if (!pack) return
   const { tao_boi, tao_boi_ten } = pack
   let people: Awaited<ReturnType<typeof colleagues>>
@@ -64,7 +64,7 @@ export async function giaoGoi() {
         }
         showToast(`Đã giao gói cho ${ten}`, 'info')
         if (seesAllPackages()) return
-        page.dsGoi = page.dsGoi.filter((one) => one.id !== id)
+        page.packages = page.packages.filter((one) => one.id !== id)
         closePackage()
       },
     },

@@ -22,7 +22,7 @@ import { readInPieces, readMany, readWhole, type Conditions } from '#utils/lists
 const rowsOf = async <Row>(name: string, conditions?: Conditions) =>
   (await readMany<Row>(collection(db, name), conditions)).map(({ id, data }) => ({ ...data, id }))
 
-type Row = (typeof page.dsGoi)[number]
+type Row = (typeof page.packages)[number]
 /** Each time is read once: thousands of packages are compared with each other, at every opening of one. */
 const changed = new WeakMap<Row, number>()
 function changedAt(pack: Row) {
@@ -53,7 +53,7 @@ function take(...answers: Row[][]) {
   const latest = new Map<string, Row>()
   for (const row of answers.flat())
     if (!latest.has(row.id) || (row._ver ?? 0) > (latest.get(row.id)!._ver ?? 0)) latest.set(row.id, row)
-  page.dsGoi = lastChangedFirst([...latest.values()].filter(({ da_xoa }) => !da_xoa).map(completed))
+  page.packages = lastChangedFirst([...latest.values()].filter(({ da_xoa }) => !da_xoa).map(completed))
 }
 async function newest(): Promise<Row[]> {
   const order = { orderBy: [{ field: { fieldPath: 'sua_luc' }, direction: 'DESCENDING' }], limit: NEWEST }
@@ -63,7 +63,7 @@ async function newest(): Promise<Row[]> {
 }
 
 /** What was changed last, here or elsewhere. */
-export const loadLatestChanges = async () => take(await newest(), page.dsGoi)
+export const loadLatestChanges = async () => take(await newest(), page.packages)
 
 /** What colleagues save or hand over while the page is open. */
 export const followPackages = () =>
@@ -72,7 +72,7 @@ export const followPackages = () =>
     ({ docs }) => {
       take(
         docs.map((one) => ({ ...one.data(), id: one.id }) as Row),
-        page.dsGoi,
+        page.packages,
       )
       redraw()
     },
@@ -80,7 +80,7 @@ export const followPackages = () =>
   )
 
 export async function taiDsGoi() {
-  page.conLai = 'dang_tai'
+  page.olderPackages = 'loading'
   try {
     const all: Row[] = []
     await readInPieces<ProcurementPackage>(collection(db, C_GOI), seen(), PIECE, async (piece) => {
@@ -92,16 +92,16 @@ export async function taiDsGoi() {
       })
       all.push(...found)
     })
-    const known = new Set(page.dsGoi)
+    const known = new Set(page.packages)
     const changedMeanwhile = await newest()
     take(
       changedMeanwhile,
       all,
-      page.dsGoi.filter((row) => !known.has(row)),
+      page.packages.filter((row) => !known.has(row)),
     )
-    page.conLai = ''
+    page.olderPackages = ''
   } catch (error) {
-    page.conLai = 'loi'
+    page.olderPackages = 'failed'
     throw error
   }
 }
@@ -124,19 +124,19 @@ export function loadIndex(age = FRESH) {
 }
 
 async function readIndex() {
-  const latest = page.chiMuc.reduce((last, { sua_luc }) => Math.max(last, instantOf(sua_luc)?.getTime() ?? 0), 0)
+  const latest = page.packageIndex.reduce((last, { sua_luc }) => Math.max(last, instantOf(sua_luc)?.getTime() ?? 0), 0)
   const found = await rowsOf<IndexEntry>(C_CM, latest ? [['sua_luc', '>', new Date(latest)]] : [])
   const ids = new Set<string | undefined>(found.map(({ id }) => id))
-  page.chiMuc = [...found, ...page.chiMuc.filter(({ id }) => !ids.has(id))]
+  page.packageIndex = [...found, ...page.packageIndex.filter(({ id }) => !ids.has(id))]
 }
 
 /** The company's settings, and the signers that departments have saved as their own (`tp_CODE`). */
 export async function loadSettings() {
   const found = await rowsOf<object>(C_CH)
-  page.cauHinh = { ...CAU_HINH_MAC_DINH, ...(found.find(({ id }) => id === 'chung') as Partial<ProcurementSettings>) }
-  page.tpPhong = Object.fromEntries(
+  page.settings = { ...CAU_HINH_MAC_DINH, ...(found.find(({ id }) => id === 'chung') as Partial<ProcurementSettings>) }
+  page.departmentSigners = Object.fromEntries(
     found.flatMap(({ id, ...rest }) => {
-      const own = rest as (typeof page.tpPhong)[string]
+      const own = rest as (typeof page.departmentSigners)[string]
       return id.startsWith('tp_') ? [[own.pb?.ma || id.slice(3), own]] : []
     }),
   )

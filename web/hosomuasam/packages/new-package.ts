@@ -30,14 +30,14 @@ async function chonPhongLap(): Promise<DepartmentEntry | null | 'huy'> {
     return null
   }
   const own = phongCuaToi()
-  if (me.isAdmin && page.phongBan.length) return chooseAny(own)
+  if (me.isAdmin && page.departments.length) return chooseAny(own)
   return own.length > 1 ? chooseOwn(own) : (own[0] ?? null)
 }
 
 const title = 'Lập hồ sơ cho phòng nào?'
 
 function chooseAny(own: DepartmentEntry[]) {
-  const all = [...own, ...page.phongBan.filter((one) => !own.includes(one))]
+  const all = [...own, ...page.departments.filter((one) => !own.includes(one))]
   return new Promise<DepartmentEntry | 'huy'>((answer) =>
     showDialog(
       title,
@@ -53,7 +53,7 @@ function chooseAny(own: DepartmentEntry[]) {
               html`<option value=${one.id}>
                 ${one.ma} —
                 ${one.ten_day}${own.includes(one) ? ' (phòng của bạn)' : ''}${
-                  page.tpPhong[one.ma] ? '' : ' · chưa lưu mặc định'
+                  page.departmentSigners[one.ma] ? '' : ' · chưa lưu mặc định'
                 }
               </option>`,
           ),
@@ -78,7 +78,7 @@ function chooseOwn(own: DepartmentEntry[]) {
       `Bạn thuộc ${own.length} phòng. Hồ sơ mới lấy thành phần ký mặc định của phòng được chọn (sửa riêng trong từng hồ sơ được).`,
       [
         ...own.map((one) => ({
-          nhan: `${one.ma} — ${one.ten}${page.tpPhong[one.ma] ? '' : ' (chưa lưu mặc định)'}`,
+          nhan: `${one.ma} — ${one.ten}${page.departmentSigners[one.ma] ? '' : ' (chưa lưu mặc định)'}`,
           loai: 'chinh' as const,
           xuLy: () => answer(one),
         })),
@@ -91,12 +91,12 @@ function chooseOwn(own: DepartmentEntry[]) {
 
 /** A department's saved signers, else the settings' with the department's own head. */
 export function tpMacDinhPhong(department?: DepartmentEntry | null): { pb: MainDepartment; nguoi_ky: Signers } {
-  const saved = department && page.tpPhong[department.ma]
+  const saved = department && page.departmentSigners[department.ma]
   if (saved) return banSao(saved)
-  const { pb, nguoi_ky } = goiMoi(page.cauHinh)
+  const { pb, nguoi_ky } = goiMoi(page.settings)
   if (!department || department.ma === pb.ma) return { pb, nguoi_ky }
-  const listed = page.cauHinh.phong.find(({ ma }) => ma === department.ma)
-  const head = nguoiCuaPhong(page.nhanSu, department)[0]
+  const listed = page.settings.phong.find(({ ma }) => ma === department.ma)
+  const head = nguoiCuaPhong(page.people, department)[0]
   return {
     nguoi_ky,
     pb: {
@@ -126,7 +126,7 @@ const LEARNED: [path: string, label: string, unit: string][] = [
 function takeLessons(pack: ProcurementPackage) {
   const notes: string[] = []
   for (const [path, label, unit] of LEARNED) {
-    const learned = page.kinhNghiem.mac[path]
+    const learned = page.lessons.mac[path]
     if (!learned || String(learned.v) === String(fieldAt(pack, path) ?? '')) continue
     const [part, field] = path.split('.') as [keyof ProcurementPackage, string]
     Object.assign(pack[part] as object, { [field]: learned.v })
@@ -165,7 +165,7 @@ async function make({ nguon, noiDung, han, hoiPhong }: NewPackage) {
   const department = (!nguon && !noiDung) || hoiPhong ? await chonPhongLap() : null
   if (department === 'huy') return
   const { uid = '' } = me.record ?? {}
-  const pack = goiMoi(page.cauHinh, uid)
+  const pack = goiMoi(page.settings, uid)
   if (department) {
     Object.assign(pack, tpMacDinhPhong(department))
     if (pack.pb.email) pack.tm.email = pack.pb.email
@@ -230,7 +230,7 @@ function chonLoaiHoSoMoi() {
 
 on('click', '#btnGoiMoi', chonLoaiHoSoMoi)
 on('click', '#btnGoiMoi2', goiTrong)
-on('click', '#btnNhanBan', start(() => ({ nguon: page.goi && { ...page.goi, id: page.goiId } }))) // prettier-ignore
+on('click', '#btnNhanBan', start(() => ({ nguon: page.package && { ...page.package, id: page.packageId } }))) // prettier-ignore
 on(
   'click',
   '#btnGoiTap, #btnGoiTap2',

@@ -37,8 +37,9 @@ packageDraft.events = {
   saved(id, stored) {
     if (id === packageDraft.id) for (const text of notSaved) takeBackMessages(`${text}:`)
     const row = { ...stored, id, sua_luc: thisMoment() }
-    page.dsGoi = lastChangedFirst([...page.dsGoi.filter((one) => one.id !== id), ...(row.da_xoa ? [] : [row])])
-    if (!row.tap) page.chiMuc = [...page.chiMuc.filter((one) => one.id !== id), { ...chiMucCuaGoi(row, today()), id }]
+    page.packages = lastChangedFirst([...page.packages.filter((one) => one.id !== id), ...(row.da_xoa ? [] : [row])])
+    if (!row.tap)
+      page.packageIndex = [...page.packageIndex.filter((one) => one.id !== id), { ...chiMucCuaGoi(row, today()), id }]
     redraw()
     // A colleague may be about to pay the same invoice.
     if (row.hoa_don?.so) loadIndex(0).then(redraw, console.error)
@@ -77,7 +78,7 @@ export async function leavePackage() {
   if (await luuGoi()) return true
   const leaves = await ask({
     title: 'Gói đang mở chưa lưu được',
-    text: `Phần vừa sửa ở gói “${page.goi?.ten_goi || '(chưa đặt tên)'}” chưa lưu. Rời gói này thì phần đó mất.`,
+    text: `Phần vừa sửa ở gói “${page.package?.ten_goi || '(chưa đặt tên)'}” chưa lưu. Rời gói này thì phần đó mất.`,
     yes: 'Bỏ phần chưa lưu',
     no: 'Ở lại gói này',
     danger: true,
@@ -104,8 +105,8 @@ export async function moGoi(id: string, anew = false) {
   if (!stored || stored.da_xoa) return khongCon(id, anew)
   // Somebody may have typed on while it was read.
   if (!anew && packageDraft.unsaved && !(await leavePackage())) return
-  packageDraft.open(id, withAllFields(stored, goiMoi(page.cauHinh)), stored._ver ?? 0)
-  Object.assign(page, { xem: '', buocXem: null, moNhom: null, lyDoTuAi: false, lyDoCu: [] })
+  packageDraft.open(id, withAllFields(stored, goiMoi(page.settings)), stored._ver ?? 0)
+  Object.assign(page, { pane: '', chosenStep: null, openGroups: null, isReasonFromAi: false, formerReasons: [] })
   redraw()
   scrollTo(0, 0)
 }
@@ -113,7 +114,7 @@ export async function moGoi(id: string, anew = false) {
 /** Deleted elsewhere: what is typed into it would be seen by nobody. `anew`: it was given up for the stored one. */
 function khongCon(id: string, anew: boolean) {
   showToast('Không tìm thấy gói', 'error')
-  page.dsGoi = page.dsGoi.filter((one) => one.id !== id)
+  page.packages = page.packages.filter((one) => one.id !== id)
   if (anew && packageDraft.id === id) closePackage()
   redraw()
 }
@@ -127,10 +128,10 @@ export async function latestPackage(): Promise<ProcurementPackage> {
   if (stored?.da_xoa) throw new Error('gói đã bị xoá ở nơi khác')
   const version = stored?._ver ?? 0
   if (stored && id === packageDraft.id && !packageDraft.unsaved && version > packageDraft.version) {
-    packageDraft.open(id, withAllFields(stored, goiMoi(page.cauHinh)), version)
+    packageDraft.open(id, withAllFields(stored, goiMoi(page.settings)), version)
     redraw()
   }
-  return page.goi!
+  return page.package!
 }
 
 // What is typed into an older version could not be stored.
@@ -146,7 +147,7 @@ export function closePackage() {
 }
 
 export function xoaGoi() {
-  const pack = page.goi
+  const pack = page.package
   if (!pack) return
   if (pack.thanh_toan?.xong && !pack.tap) return showToast('Gói đã thanh toán xong: phải giữ lại hồ sơ.', 'error')
   showDialog(
@@ -163,7 +164,7 @@ async function hide(pack: ProcurementPackage) {
     delete pack.da_xoa // else the next change would delete it after all
     return
   }
-  if (page.goi === pack) closePackage()
+  if (page.package === pack) closePackage()
   await loadLatestChanges().catch((error: unknown) => showToast(`Lỗi tải dữ liệu: ${reasonOf(error)}`, 'error'))
   redraw()
 }

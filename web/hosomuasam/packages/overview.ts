@@ -49,7 +49,7 @@ function nextOf({ ghiChu, hanGan, buocSau }: Progress) {
   return [due, buocSau && `tiếp: ${buocSau}`].filter(Boolean).join(' · ')
 }
 
-const rowOf = (pack: (typeof page.dsGoi)[number], progress = tienDo(pack)) => ({
+const rowOf = (pack: (typeof page.packages)[number], progress = tienDo(pack)) => ({
   id: pack.id,
   ten: vietHoaDau(pack.ten_goi) || '(chưa đặt tên)',
   phong: pack.pb?.ma ?? '',
@@ -63,8 +63,8 @@ const rowOf = (pack: (typeof page.dsGoi)[number], progress = tienDo(pack)) => ({
 type Row = ReturnType<typeof rowOf>
 
 /** Packages of the list do not change: each save brings a new one. What is next changes with the day. */
-const known = new WeakMap<(typeof page.dsGoi)[number], { day: string; row: Row }>()
-function knownRow(pack: (typeof page.dsGoi)[number]) {
+const known = new WeakMap<(typeof page.packages)[number], { day: string; row: Row }>()
+function knownRow(pack: (typeof page.packages)[number]) {
   const [kept, day] = [known.get(pack), today()]
   if (kept?.day === day) return kept.row
   const row = rowOf(pack)
@@ -72,17 +72,17 @@ function knownRow(pack: (typeof page.dsGoi)[number]) {
   return row
 }
 
-let shown: typeof page.dsGoi | undefined
+let shown: typeof page.packages | undefined
 /** So many at once; the rows of thousands come in slices, and those from before stand until then. */
 const AT_ONCE = 100
 
-async function fill(packs: typeof page.dsGoi) {
+async function fill(packs: typeof page.packages) {
   const few = packs.filter((pack) => !known.has(pack)).length <= AT_ONCE
   const rows = few ? packs.map(knownRow) : await mapInSlices(packs, knownRow)
   if (shown === packs) table.setData(rows)
 }
 
 export function packagesOverview() {
-  if (shown !== page.dsGoi) void fill((shown = page.dsGoi))
+  if (shown !== page.packages) void fill((shown = page.packages))
   return table.view()
 }

@@ -41,10 +41,10 @@ const text = () => document.body.textContent
 test('two people in one package: the later one is told, keeps what was typed, and may take the newer one', async () => {
   const { documents } = await begin({ a: stored({ ten_goi: 'mua bàn' }), b: stored() })
   await moGoi('a')
-  page.goi!.ten_goi = 'mua ghế'
+  page.package!.ten_goi = 'mua ghế'
   henLuu()
   const saving = luuGoi()
-  page.goi!.dia_diem = 'kho' // typed while the first save is on its way
+  page.package!.dia_diem = 'kho' // typed while the first save is on its way
   henLuu()
   expect(await saving).toBe(true)
   expect(documents.get('hsms_goi/a')).toMatchObject({ ten_goi: 'mua ghế', dia_diem: 'kho' })
@@ -55,14 +55,14 @@ test('two people in one package: the later one is told, keeps what was typed, an
     documents.set('hsms_goi/a', { ...now, _ver: now._ver! + 1, sua_boi_ten: 'Bình', ...more })
   }
   const type = (place: string) => {
-    page.goi!.dia_diem = place
+    page.package!.dia_diem = place
     henLuu()
     return luuGoi()
   }
   colleague({ du_an: 'mới' })
   expect(await type('xưởng')).toBe(true) // another field: both stay
   expect(documents.get('hsms_goi/a')).toMatchObject({ dia_diem: 'xưởng', du_an: 'mới' })
-  expect(page.goi!.du_an).toBe('mới')
+  expect(page.package!.du_an).toBe('mới')
 
   colleague({ dia_diem: 'kho' })
   expect(await type('sân')).toBe(false)
@@ -71,9 +71,9 @@ test('two people in one package: the later one is told, keeps what was typed, an
   const leaving = moGoi('b')
   await press('Ở lại gói này')
   await leaving
-  expect([page.goiId, page.goi!.dia_diem, packageDraft.unsaved]).toEqual(['a', 'sân', true])
+  expect([page.packageId, page.package!.dia_diem, packageDraft.unsaved]).toEqual(['a', 'sân', true])
   await press('Tải lại bản mới')
-  await vi.waitFor(() => expect(page.goi).toMatchObject({ dia_diem: 'kho', du_an: 'mới' }))
+  await vi.waitFor(() => expect(page.package).toMatchObject({ dia_diem: 'kho', du_an: 'mới' }))
 
   // Who was away for a while goes on in what a colleague has saved since.
   const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
@@ -85,20 +85,20 @@ test('two people in one package: the later one is told, keeps what was typed, an
   document.dispatchEvent(new Event('visibilitychange'))
   later.mockRestore()
   hidden.mockRestore()
-  await vi.waitFor(() => expect(page.goi).toMatchObject({ du_an: 'mới hơn' }))
+  await vi.waitFor(() => expect(page.package).toMatchObject({ du_an: 'mới hơn' }))
 
   xoaGoi()
   await press('Xoá')
-  await vi.waitFor(() => expect(page.goi).toBeNull())
+  await vi.waitFor(() => expect(page.package).toBeNull())
   expect([documents.get('hsms_goi/a')?.da_xoa, documents.get('hsms_chi_muc/a')?.da_xoa]).toEqual([true, true])
 
   await moGoi('b')
   documents.set('hsms_goi/b', { ...documents.get<ProcurementPackage>('hsms_goi/b')!, _ver: 2, da_xoa: true })
-  page.goi!.dia_diem = 'kho'
+  page.package!.dia_diem = 'kho'
   henLuu()
   expect(await luuGoi()).toBe(false)
   await press('Đóng gói này') // nobody goes on in a package that is in no list
-  await vi.waitFor(() => expect(page.goi).toBeNull())
+  await vi.waitFor(() => expect(page.package).toBeNull())
 })
 
 test('two people enter one invoice at the same time: the later one sees the package of the other', async () => {
@@ -107,10 +107,10 @@ test('two people enter one invoice at the same time: the later one sees the pack
   await moGoi('a')
   const hoa_don = { so: '0000777', kyhieu: '1C27TAA', ngay: '' }
   documents.set('hsms_goi/theirs', stored({ ten_goi: 'mua mực', tao_boi: 'binh', ncc: seller, hoa_don }))
-  page.goi!.hoa_don = { ...hoa_don, so: '777' }
+  page.package!.hoa_don = { ...hoa_don, so: '777' }
   henLuu()
   await luuGoi()
-  await vi.waitFor(() => expect(checkInvoices(page.goi!, 'a', page.chiMuc)[0]?.noi).toContain('mua mực'))
+  await vi.waitFor(() => expect(checkInvoices(page.package!, 'a', page.packageIndex)[0]?.noi).toContain('mua mực'))
 })
 
 test('a copy keeps goods and terms, whatever older ones hold, but neither days nor signatures', async () => {
@@ -129,7 +129,7 @@ test('a copy keeps goods and terms, whatever older ones hold, but neither days n
   })
   await taoGoi({ nguon: { ...documents.get<ProcurementPackage>('hsms_goi/a')!, id: 'a' } })
   const goods = [{ ten: 'Máy in', sl: 2, g: [1, 2, 3], dg: '' }]
-  expect(page.goi).toMatchObject({
+  expect(page.package).toMatchObject({
     ten_goi: 'máy in (bản sao)',
     du_an: `Kế hoạch vốn giá thành năm ${today().slice(0, 4)}`,
     nguon_von: 'Quỹ phúc lợi',
@@ -140,8 +140,8 @@ test('a copy keeps goods and terms, whatever older ones hold, but neither days n
     hinh_thuc: 'nho_le',
     _ver: 1,
   })
-  expect(page.goi?.tm.han).toBeUndefined()
-  expect(page.goi?.tao_boi_ten).toBe('An')
+  expect(page.package?.tm.han).toBeUndefined()
+  expect(page.package?.tao_boi_ten).toBe('An')
 })
 
 test('a package that a colleague hands over is in the open list at once', async () => {
@@ -149,14 +149,14 @@ test('a package that a colleague hands over is in the open list at once', async 
   await taiDsGoi()
   onTestFinished(followPackages())
   documents.update('hsms_goi/theirs', { tao_boi: 'an', _ver: 2, sua_luc: new Date() })
-  await vi.waitFor(() => expect(page.dsGoi.map(({ id }) => id)).toEqual(['theirs', 'own']))
+  await vi.waitFor(() => expect(page.packages.map(({ id }) => id)).toEqual(['theirs', 'own']))
 })
 
 test('nobody writes in the packages of others, nor past the version', async () => {
   const { documents } = await begin({ own: stored(), other: stored({ tao_boi: 'binh' }) })
   documents.set('hsms_kinh_nghiem/own_2_x', { goi_id: 'own_2' })
   await taiDsGoi()
-  expect(page.dsGoi.map(({ id }) => id)).toEqual(['own'])
+  expect(page.packages.map(({ id }) => id)).toEqual(['own'])
   const refused = { code: 'permission-denied' }
   const at = (path: string) => doc(db, path)
   const file = (path: string) => uploadBytes(ref(storage, path), new Uint8Array([1]))

@@ -18,7 +18,7 @@ export const packagePrice = (pack: ProcurementPackage) =>
   hasContractPrices(pack) ? tinhHopDong(pack.items, pack.vat_pct).gia : tinhDuToan(pack.items ?? [], pack.vat_pct).tc
 
 const more = unroll(30)
-type Row = (typeof page.dsGoi)[number]
+type Row = (typeof page.packages)[number]
 /** Looked through at every letter. */
 const texts = new WeakMap<Row, string>()
 function textOf(pack: Row) {
@@ -30,9 +30,11 @@ function textOf(pack: Row) {
 }
 
 export function veBen() {
-  const sought = page.loc.trim().toLowerCase()
+  const sought = page.filter.trim().toLowerCase()
   // The open one as it is typed, not as it was stored.
-  const all = page.dsGoi.map((one) => (one.id === page.goiId && page.goi ? { ...page.goi, id: one.id } : one))
+  const all = page.packages.map((one) =>
+    one.id === page.packageId && page.package ? { ...page.package, id: one.id } : one,
+  )
   const found = sought ? all.filter((pack) => textOf(pack).includes(sought)) : all
   return html`${
       me.writes
@@ -46,7 +48,7 @@ export function veBen() {
         : nothing
     }
     ${
-      page.goi && page.xem !== 'theodoi'
+      page.package && page.pane !== 'overview'
         ? html`<button type="button" class="btn btn-outline-secondary w-100 mb-2" id="btnTheoDoi">
             📋 Theo dõi các gói
           </button>`
@@ -60,7 +62,7 @@ export function veBen() {
       aria-label="Tìm gói, nhà thầu"
     />
     ${
-      page.conLai === 'loi'
+      page.olderPackages === 'failed'
         ? failure('Không tải được các gói cũ hơn.', 'Kiểm tra mạng rồi thử lại.', () =>
             taiDsGoi().catch(console.error).then(redraw),
           )
@@ -71,7 +73,7 @@ export function veBen() {
         ? html`<div class="list-group">${more(found, 0, card, 'gói')}</div>`
         : html`<p class="text-secondary">
             ${
-              page.conLai === 'dang_tai'
+              page.olderPackages === 'loading'
                 ? 'Đang tải các gói cũ hơn…'
                 : all.length
                   ? 'Không gói nào khớp từ khoá.'
@@ -85,7 +87,7 @@ function card(pack: ProcurementPackage & { id: string }) {
   const check = quyTrinhGoi(pack)
   const price = packagePrice(pack)
   const progress = tienDo(pack)
-  const isOpen = pack.id === page.goiId
+  const isOpen = pack.id === page.packageId
   const others = seesAllPackages() && pack.tao_boi !== me.id
   return html`<button
     type="button"
@@ -116,10 +118,10 @@ function card(pack: ProcurementPackage & { id: string }) {
 }
 
 on('click', '#btnTheoDoi', () => {
-  page.xem = 'theodoi'
+  page.pane = 'overview'
   redraw()
 })
 on<HTMLInputElement>('input', '#locGoi', ({ value }) => {
-  page.loc = value
+  page.filter = value
   redraw()
 })

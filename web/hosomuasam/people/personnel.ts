@@ -10,7 +10,7 @@ import { answered, collection, db, getDocs } from '#utils/db'
 import { me } from '#utils/me'
 import { breathe } from '#utils/page/slices'
 
-let reading: Promise<typeof page.nhanSu> | undefined
+let reading: Promise<typeof page.people> | undefined
 
 async function rowsOf<Row>(name: string) {
   const found = answered(await getDocs(collection(db, name)))
@@ -27,7 +27,7 @@ export function taiNhanSu() {
 let background = false
 /** For blocks that also work without suggestions: reads the lists once behind them. */
 export function loadPersonnelLater() {
-  if (background || page.nhanSu.length) return
+  if (background || page.people.length) return
   background = true
   taiNhanSu().then(redraw, (error: unknown) => console.error('[hosomuasam] danh sách nhân sự', error))
 }
@@ -39,14 +39,14 @@ async function read() {
     orNone(rowsOf<EmployeePosition>(EMPLOYEE_POSITIONS)),
     orNone(CatalogCache.list<Department>(db, DEPARTMENTS)),
   ])
-  page.phongBan = departmentEntries(departments)
+  page.departments = departmentEntries(departments)
   await breathe() // a weak phone needs a while for each step
-  page.nhanSu = dsNhanSu(people, positions)
-  page.daNghi = namesOfLeavers(people)
+  page.people = dsNhanSu(people, positions)
+  page.leavers = namesOfLeavers(people)
   await breathe()
   suggest()
   await breathe()
-  return page.nhanSu
+  return page.people
 }
 
 /** Name fields offer them: `<input list="dsNhanSu">`. */
@@ -58,7 +58,9 @@ function suggest() {
     document.body.append(list)
   }
   render(
-    page.nhanSu.map(({ ten, cds }) => html`<option value=${ten} label=${cds.map(tenCd).join('; ')}></option>`),
+    page.people.map(
+      ({ ten, positions }) => html`<option value=${ten} label=${positions.map(tenCd).join('; ')}></option>`,
+    ),
     list,
   )
 }
@@ -66,11 +68,11 @@ function suggest() {
 /** Departments of the signed-in person, the main one first. */
 export function phongCuaToi() {
   const user = me.record
-  const held = page.nhanSu.find(({ id }) => id === user?.uid)?.cds ?? []
+  const held = page.people.find(({ id }) => id === user?.uid)?.positions ?? []
   const ids = [
     user?.department,
     ...(user?.assignments ?? []).map((one) => one.departmentId),
     ...held.map((cd) => cd.dept),
   ]
-  return [...new Set(ids)].flatMap((id) => page.phongBan.find((one) => one.id === id) ?? [])
+  return [...new Set(ids)].flatMap((id) => page.departments.find((one) => one.id === id) ?? [])
 }

@@ -7,7 +7,7 @@ import { taiNhanSu } from './personnel'
 import { moCauHinh } from './settings'
 
 // The page reads them once; other tests may have done so.
-const before = { phongBan: page.phongBan, nhanSu: page.nhanSu, cauHinh: page.cauHinh }
+const before = { departments: page.departments, people: page.people, settings: page.settings }
 afterAll(() => Object.assign(page, before))
 
 const records = {
@@ -15,14 +15,16 @@ const records = {
   'categoryDepartments/kh': { name: 'Phòng Kế hoạch', code: 'KHVT' },
 }
 const people = {
-  phongBan: ['Kế hoạch', 'Hành chính'].map((ten, at) => ({
+  departments: ['Kế hoạch', 'Hành chính'].map((ten, at) => ({
     id: ['kh', 'hc'][at]!,
     ma: ['KHVT', 'HC'][at]!,
     ten,
     ten_day: `Phòng ${ten}`,
     thu_tu: at,
   })),
-  nhanSu: [{ id: 'an', ten: 'Lê An', xh: 'Bà', cds: [{ cv: 'Trưởng phòng', phong: 'Phòng Hành chính', dept: 'hc' }] }],
+  people: [
+    { id: 'an', ten: 'Lê An', xh: 'Bà', positions: [{ cv: 'Trưởng phòng', phong: 'Phòng Hành chính', dept: 'hc' }] },
+  ],
 }
 const field = (selector: string) => document.querySelector<HTMLInputElement>(`.modal ${selector}`)!
 const type = async (selector: string, value: string) => {
@@ -46,7 +48,7 @@ test('settings: an administrator writes what he changed; a department keeps only
   publish({ currentUser: { id: 'admin', uid: 'admin', role: 'admin' } })
   await taiNhanSu()
   Object.assign(page, people)
-  page.cauHinh = { ...page.cauHinh, ...documents.get<object>('hsms_cau_hinh/chung') }
+  page.settings = { ...page.settings, ...documents.get<object>('hsms_cau_hinh/chung') }
   await moCauHinh()
   documents.set('hsms_cau_hinh/chung', { ...documents.get<object>('hsms_cau_hinh/chung'), tm_dt: '2' }) // a colleague
   await type('[data-ch=dieule_ngay]', '')

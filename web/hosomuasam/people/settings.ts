@@ -22,7 +22,7 @@ import { veThanhPhan, working } from './signing'
 
 const days = new Set(['dieule_ngay', 'kh_ms.ngay'])
 const shown = (path: string) => {
-  const value = String(fieldAt(page.cauHinh, path) ?? '')
+  const value = String(fieldAt(page.settings, path) ?? '')
   return days.has(path) ? dayFirst(value) : value
 }
 
@@ -73,7 +73,7 @@ export async function moCauHinh() {
   await taiNhanSu().catch((error: unknown) => console.error('[hosomuasam] danh sách nhân sự', error))
   working.composition = tpMacDinhPhong(phongCuaToi()[0])
   if (me.isAdmin) void loadTemplateSettings()
-  const before = page.cauHinh
+  const before = page.settings
   const dialog = showDialog(
     '⚙ Cấu hình',
     body,
@@ -133,7 +133,7 @@ async function save(element: HTMLElement, before: Partial<ProcurementSettings>) 
   }
   const left = unread(element)
   if (left.length) showToast(`Chưa lưu ngày ${left.join(', ')} — gõ đủ ngày, tháng, năm, như 05/10/2026`, 'error')
-  page.cauHinh = { ...page.cauHinh, ...mine }
+  page.settings = { ...page.settings, ...mine }
   await loadSettings().catch(console.warn) // with what colleagues have changed since
   redraw()
   return true

@@ -73,8 +73,8 @@ function row(source: Partial<Composition>, settings: boolean, key: SlotKey, titl
   const name = `${title}: người ký`
   const positions = chucDanh(slot, page).map(tenCd)
   const leaders = lanhDao(page)
-  const now = timPhong(page.phongBan, slot)
-  const departments = page.phongBan.map(({ id, ma, ten }) => ({ value: id, label: `${ma} — ${ten}` }))
+  const now = timPhong(page.departments, slot)
+  const departments = page.departments.map(({ id, ma, ten }) => ({ value: id, label: `${ma} — ${ten}` }))
   return html`<div class="row g-2 mb-2 align-items-center" role="group" aria-label=${title}>
     <div class="col-lg-3">
       <b>${title}</b>${
@@ -143,7 +143,7 @@ const ownsDefaults = (code: string) => me.isAdmin || phongCuaToi().some((one) =>
 
 /** Of the open package, or of the settings dialog. */
 export function veThanhPhan(settings = false) {
-  const source = settings ? working.composition : page.goi
+  const source = settings ? working.composition : page.package
   if (!source) return nothing
   loadPersonnelLater()
   const { ma } = source.pb
@@ -178,7 +178,7 @@ type Field = HTMLInputElement | HTMLSelectElement
 /** One edit in the block. */
 function suaTP(field: Field) {
   const settings = inSettings(field)
-  const source = settings ? working.composition : page.goi
+  const source = settings ? working.composition : page.package
   if (!source || !me.writes) return
   const key = field.dataset.tp as SlotKey
   const what = field.dataset.tpF!
@@ -207,46 +207,46 @@ function edited(slot: SignSlot, key: SlotKey, what: string, field: Field, settin
   }
   if (what !== 'phong') return { ...slot, [what]: value }
 
-  const department = page.phongBan.find(({ id }) => id === value)
+  const department = page.departments.find(({ id }) => id === value)
   if (!department) return null
   if (settings && key === 'pb') {
     working.composition = tpMacDinhPhong(department)
     redraw()
     return null
   }
-  if (!nguoiCuaPhong(page.nhanSu, department).length)
+  if (!nguoiCuaPhong(page.people, department).length)
     showToast(`Phòng ${department.ma} chưa có trưởng phòng / phụ trách trong app Nhân sự — gõ tên người ký`, 'warning')
-  const email = page.cauHinh.phong.find(({ ma }) => ma === department.ma)?.email ?? ''
+  const email = page.settings.phong.find(({ ma }) => ma === department.ma)?.email ?? ''
   return { ...withDepartment(slot, department, page), email: key === 'pb' ? email : '' }
 }
 
 /** In the open package, after its main department or that one's head has changed. */
 function sauDoiPhongChinh(old: SignSlot, now: SignSlot) {
-  if (!page.goi) return
-  if (now.ma !== old.ma && page.tpPhong[now.ma])
+  if (!page.package) return
+  if (now.ma !== old.ma && page.departmentSigners[now.ma])
     showToast(
       `Phòng ${now.ma} có thành phần ký mặc định riêng — bấm “↻ Lấy lại … của phòng ${now.ma}” nếu muốn dùng`,
       'warning',
     )
-  followMainDepartment(page.goi, old, now)
+  followMainDepartment(page.package, old, now)
 }
 
 /** Puts the department's signers of today back. */
 async function takeDefaults(button: HTMLElement) {
   const settings = inSettings(button)
-  const source = settings ? working.composition : page.goi
-  const department = source && timPhong(page.phongBan, docCho(source, 'pb'))
+  const source = settings ? working.composition : page.package
+  const department = source && timPhong(page.departments, docCho(source, 'pb'))
   if (!source || !department) return showToast('Chưa có danh sách phòng — tải lại trang rồi thử lại', 'error')
   try {
     await loadSettings()
   } catch (error) {
     return showToast(`Không đọc được thành phần ký mặc định: ${reasonOf(error)}`, 'error')
   }
-  if (source !== (settings ? working.composition : page.goi)) return // another one was opened meanwhile
+  if (source !== (settings ? working.composition : page.package)) return // another one was opened meanwhile
   const old = docCho(source, 'pb')
   Object.assign(source, tpMacDinhPhong(department))
   if (!settings) {
-    followMainDepartment(page.goi!, old, docCho(source, 'pb'))
+    followMainDepartment(page.package!, old, docCho(source, 'pb'))
     henLuu()
   }
   redraw()
@@ -254,12 +254,12 @@ async function takeDefaults(button: HTMLElement) {
 }
 
 async function keepDefaults(button: HTMLElement) {
-  const source = inSettings(button) ? working.composition : page.goi
+  const source = inSettings(button) ? working.composition : page.package
   if (!source) return
-  const mine = banSao({ pb: source.pb, nguoi_ky: source.nguoi_ky }) as (typeof page.tpPhong)[string]
+  const mine = banSao({ pb: source.pb, nguoi_ky: source.nguoi_ky }) as (typeof page.departmentSigners)[string]
   const { pb } = mine
   const part = (record?: Partial<typeof mine>) => record && { pb: record.pb, nguoi_ky: record.nguoi_ky }
-  const shown = part(tpMacDinhPhong(timPhong(page.phongBan, docCho(source, 'pb'))))
+  const shown = part(tpMacDinhPhong(timPhong(page.departments, docCho(source, 'pb'))))
   let saved = mine
   try {
     const store = async (transaction: Transaction) => {
@@ -273,7 +273,7 @@ async function keepDefaults(button: HTMLElement) {
     console.error(error)
     return showToast(`Không lưu được: ${reasonOf(error)}`, 'error')
   }
-  page.tpPhong[pb.ma] = saved
+  page.departmentSigners[pb.ma] = saved
   if (source === working.composition) Object.assign(source, banSao(saved)) // with what a colleague has changed since
   redraw()
   showToast(`Đã lưu thành phần ký mặc định của phòng ${pb.ma}`, 'info')

@@ -86,9 +86,9 @@ export function veDonViSuDung(pack: ProcurementPackage) {
 
 /** A known name brings its title, and what was not typed of position and unit. */
 function dienDonViSuDung(field: HTMLInputElement) {
-  const unit = page.goi?.sd_ds?.[Number(field.dataset.sdTen)]
-  const person = nguoiTheoTen(page.nhanSu, field.value)[0]
-  const position = person && highestPosition(person.cds)
+  const unit = page.package?.sd_ds?.[Number(field.dataset.sdTen)]
+  const person = nguoiTheoTen(page.people, field.value)[0]
+  const position = person && highestPosition(person.positions)
   if (!unit || !position || !me.writes) return
   Object.assign(unit, { ten: person.ten, xh: person.xh })
   unit.cv ||= cvDonVi(position)
@@ -100,12 +100,12 @@ function dienDonViSuDung(field: HTMLInputElement) {
 
 on<HTMLInputElement>('input', '[data-sd-ten]', dienDonViSuDung)
 on('click', '#btnThemDonVi', () => {
-  page.goi?.sd_ds?.push(blank())
+  page.package?.sd_ds?.push(blank())
   henLuu()
   redraw()
 })
 on('click', '[data-sd-bo]', ({ dataset }) => {
-  page.goi?.sd_ds?.splice(Number(dataset.sdBo), 1)
+  page.package?.sd_ds?.splice(Number(dataset.sdBo), 1)
   henLuu()
   redraw()
 })

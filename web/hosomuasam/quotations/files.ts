@@ -28,8 +28,8 @@ export const storageName = (name: string) => name.replace(/[\\/#?[\]*\s]+/g, '_'
 
 /** `cot`: the columns that the files document, or what gives them for each file. */
 export async function dinhKemTep(files: File[], column: string[] | ((file: File, at: number) => string[])) {
-  const id = page.goiId
-  if (!page.goi || !me.writes) return
+  const id = page.packageId
+  if (!page.package || !me.writes) return
   const kept = files
     .map((file, at) => ({ file, cot: typeof column === 'function' ? column(file, at) : column }))
     .filter(({ file }) => isPdfOrPicture(file) && file.size <= LARGEST)
@@ -51,16 +51,16 @@ export async function dinhKemTep(files: File[], column: string[] | ((file: File,
     }
   }
   if (!stored.length) return
-  if (!page.goi || page.goiId !== id)
+  if (!page.package || page.packageId !== id)
     return showToast('Bạn đã chuyển sang gói khác trước khi lưu xong — mở lại gói trước và đính kèm lại file', 'error')
-  page.goi.tep_bg = [...(page.goi.tep_bg ?? []), ...stored]
+  page.package.tep_bg = [...(page.package.tep_bg ?? []), ...stored]
   henLuu()
   redraw()
   showToast(`Đã lưu ${stored.length} file vào gói (${labels([...new Set(stored.flatMap((one) => one.cot))])})`, 'info')
 }
 
 export function dsTep(column: string) {
-  return (page.goi?.tep_bg ?? []).flatMap((file, at) =>
+  return (page.package?.tep_bg ?? []).flatMap((file, at) =>
     file.cot.includes(column)
       ? html`<div class="fw-normal d-flex align-items-center" style="max-width:20rem">
             <button
@@ -119,12 +119,12 @@ export async function deleteStoredFile({ path }: Pick<StoredFile, 'path'>) {
 }
 
 export async function moTep(i: number) {
-  const file = page.goi?.tep_bg?.[i]
+  const file = page.package?.tep_bg?.[i]
   if (file) await openStoredFile(file)
 }
 
 export function xoaTep(i: number, column?: string) {
-  const file = page.goi?.tep_bg?.[i]
+  const file = page.package?.tep_bg?.[i]
   if (!file || !me.writes) return
   const others = file.cot.filter((one) => one !== column)
   if (column && others.length && others.length < file.cot.length) {
@@ -141,13 +141,13 @@ export function xoaTep(i: number, column?: string) {
 
 /** The stored package never names a file that is gone: it lets go of it first. */
 async function remove({ path, ten }: QuotationFile) {
-  const id = page.goiId
-  const pack = page.goi
+  const id = page.packageId
+  const pack = page.package
   const gone = (pack?.tep_bg ?? []).filter((one) => one.path === path)
   if (!pack || !gone.length) return
   const change = (files: QuotationFile[]) => {
-    if (!page.goi || page.goiId !== id) return
-    page.goi.tep_bg = [...(page.goi.tep_bg ?? []).filter((one) => one.path !== path), ...files]
+    if (!page.package || page.packageId !== id) return
+    page.package.tep_bg = [...(page.package.tep_bg ?? []).filter((one) => one.path !== path), ...files]
     henLuu()
     redraw()
   }

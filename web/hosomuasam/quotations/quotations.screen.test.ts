@@ -54,11 +54,11 @@ test('read quotations go into the package with their files, and files leave it a
   moDocBaoGia('gop', [file('bao gia #1 [final].pdf'), file('hai báo giá.pdf')])
   await press('Áp dụng')
   stop()
-  await vi.waitFor(() => expect(page.goi!.tep_bg).toHaveLength(2))
+  await vi.waitFor(() => expect(page.package!.tep_bg).toHaveLength(2))
   expect(text()).toContain('Đã điền 3 ô giá, thêm 1 dòng hàng.')
-  expect(page.goi!.items).toMatchObject([{ ten: 'Máy in', sl: 4, vat: 8, g: [500, 520, 510] }])
-  expect(page.goi!.tep_bg!.map(({ cot }) => cot)).toEqual([['0'], ['1', '2']])
-  expect(page.goi!.tep_bg![0]!.path).toMatch(/^hsms\/a\/\d+-bao_gia_1_final_\.pdf$/)
+  expect(page.package!.items).toMatchObject([{ ten: 'Máy in', sl: 4, vat: 8, g: [500, 520, 510] }])
+  expect(page.package!.tep_bg!.map(({ cot }) => cot)).toEqual([['0'], ['1', '2']])
+  expect(page.package!.tep_bg![0]!.path).toMatch(/^hsms\/a\/\d+-bao_gia_1_final_\.pdf$/)
   expect(await luuGoi()).toBe(true)
 
   const zipped = await taiTepBaoGia(documents.get<ProcurementPackage>('hsms_goi/a')!)
@@ -66,9 +66,9 @@ test('read quotations go into the package with their files, and files leave it a
     'Bao gia/BG1 - bao gia #1 [final].pdf',
     'Bao gia/BG2+BG3 - hai báo giá.pdf',
   ])
-  const { path } = page.goi!.tep_bg![1]!
+  const { path } = page.package!.tep_bg![1]!
   xoaTep(1, '1')
-  expect(page.goi!.tep_bg![1]!.cot).toEqual(['2'])
+  expect(page.package!.tep_bg![1]!.cot).toEqual(['2'])
   xoaTep(1, '2')
   expect(files.find(path)).toBeTruthy()
   await press('Gỡ file')
@@ -99,14 +99,14 @@ test('the AI words the reason; the earlier wording comes back, and another packa
   button.id = 'btnAiLyDo'
   await aiSoanLyDo(button)
   expect(asked).toContain('Tên gói thầu: mua máy in')
-  expect(page.goi).toMatchObject({ dn_lydo: 'Mới với các nội dung cụ thể như sau:', muc_dich: 'Phục vụ' })
-  page.goi!.muc_dich = 'Khác'
+  expect(page.package).toMatchObject({ dn_lydo: 'Mới với các nội dung cụ thể như sau:', muc_dich: 'Phục vụ' })
+  page.package!.muc_dich = 'Khác'
   undoReason()
-  expect([page.goi!.dn_lydo, page.goi!.muc_dich, page.lyDoCu]).toEqual(['Cũ', 'Khác', []])
+  expect([page.package!.dn_lydo, page.package!.muc_dich, page.formerReasons]).toEqual(['Cũ', 'Khác', []])
   const run = aiSoanLyDo(button)
   await moGoi('b')
   await run
-  expect(page.goi!.dn_lydo).toBe('Cũ')
+  expect(page.package!.dn_lydo).toBe('Cũ')
   stop()
 })
 
@@ -116,10 +116,10 @@ test('what does not belong into a package is refused', async () => {
   const photo = file('ảnh.jpg', 'image/jpeg')
   await dinhKemTep([large, file('a.txt', 'text/plain'), photo], (_, at) => [String(at)])
   expect(text()).toContain('2 file bị bỏ')
-  expect(page.goi!.tep_bg).toMatchObject([{ ten: 'ảnh.jpg', cot: ['2'] }])
+  expect(page.package!.tep_bg).toMatchObject([{ ten: 'ảnh.jpg', cot: ['2'] }])
   const storing = dinhKemTep([photo], ['0'])
   await moGoi('b')
   await storing
-  expect([page.goiId, page.goi!.tep_bg]).toEqual(['b', undefined])
+  expect([page.packageId, page.package!.tep_bg]).toEqual(['b', undefined])
   expect(text()).toContain('Bạn đã chuyển sang gói khác')
 })

@@ -27,16 +27,17 @@ import { dinhKemTep } from './files'
 import { accept, offer, type Reader, veKetQuaBaoGia } from './read-review'
 
 const hasAllPrices = () =>
-  !!page.goi?.items.length && page.goi.items.every(({ g }) => [0, 1, 2].every((column) => asNumber(g?.[column]) > 0))
+  !!page.package?.items.length &&
+  page.package.items.every(({ g }) => [0, 1, 2].every((column) => asNumber(g?.[column]) > 0))
 
 /** Those of a paid package stay: its files are kept as proofs, and not read. */
 const lacksPrices = () => !isLocked() && !hasAllPrices()
 
 export function moDocBaoGia(chosenColumn = 'gop', given: File[] = []) {
-  if (!page.goi || !me.writes) return
+  if (!page.package || !me.writes) return
   const reader: Reader = {
     dialog: undefined as never, // right below
-    goiId: page.goiId,
+    packageId: page.packageId,
     cot: chosenColumn,
     files: given,
     state: 'choosing',
@@ -100,8 +101,8 @@ function body(reader: Reader) {
   const reading = reader.state === 'reading'
   const columns = COT_BG.map(([value, label]) => {
     if (value === 'nt') return { value, label }
-    const name = page.goi?.bao_gia?.[Number(value)]?.ten?.trim()
-    const priced = page.goi?.items.some(({ g }) => asNumber(g?.[Number(value)]) > 0)
+    const name = page.package?.bao_gia?.[Number(value)]?.ten?.trim()
+    const priced = page.package?.items.some(({ g }) => asNumber(g?.[Number(value)]) > 0)
     return { value, label: `${label}${name ? ` — ${name}` : ''}${priced ? ' (đã có giá — sẽ ghi đè)' : ''}` }
   })
   const all = 'Cả 3 báo giá — 1 file gộp (đọc: tách ra cột 1, 2, 3 · lưu: gắn cho cả 3 báo giá)'

@@ -30,7 +30,7 @@ import { dinhKemTep } from './files'
 
 export interface Reader {
   dialog: Dialog
-  goiId: string
+  packageId: string
   /** "gop": all three quotations. */
   cot: string
   files: File[]
@@ -44,7 +44,7 @@ export interface Reader {
 
 /** Proposes a column and a goods line for each price. */
 export function offer(reader: Reader, found: QuotationOfFiles[] = reader.choices.map(({ bg }) => bg)) {
-  if (page.goi) Object.assign(reader, deXuat(page.goi, found, reader.cot))
+  if (page.package) Object.assign(reader, deXuat(page.package, found, reader.cot))
 }
 
 export function veKetQuaBaoGia(reader: Reader) {
@@ -78,7 +78,7 @@ function ofOtherCount(reader: Reader, choice: QuotationChoice) {
 /** As many rows as the package has are paired with its goods all the same. */
 function ofOther({ items }: QuotationChoice['bg']) {
   const names = (lines: { ten: string }[]) => lines.map(({ ten }) => ten)
-  return shareNoGoods(names(page.goi?.items ?? []), names(items))
+  return shareNoGoods(names(page.package?.items ?? []), names(items))
     ? ['Không mặt hàng nào giống gói này — có thể là báo giá của gói khác.']
     : []
 }
@@ -200,9 +200,9 @@ function isRate(text: string) {
 }
 
 export function accept(reader: Reader) {
-  const { dialog, files, choices, goiId } = reader
-  const pack = page.goi
-  if (!pack || page.goiId !== goiId) {
+  const { dialog, files, choices, packageId } = reader
+  const pack = page.package
+  if (!pack || page.packageId !== packageId) {
     dialog.close()
     return showToast('Đã chuyển sang gói khác — bỏ kết quả AI vừa đọc', 'error')
   }
@@ -231,7 +231,7 @@ export function accept(reader: Reader) {
     )
   if (done.nguoiKhac)
     showToast(
-      `Đơn giá là của ${done.nguoiKhac}, còn nhà thầu của gói đang là ${page.goi!.ncc.ten} — chọn lại nhà thầu.`,
+      `Đơn giá là của ${done.nguoiKhac}, còn nhà thầu của gói đang là ${page.package!.ncc.ten} — chọn lại nhà thầu.`,
       'error',
       10_000,
       { label: 'Chọn nhà thầu', tab: 'hd' },

@@ -13,7 +13,7 @@ import { knownStatus } from './status'
 const look = 'btn btn-outline-secondary btn-sm'
 
 function oDaKyGoc(paper: PackageDocument, stored: SignedCopy | true | undefined) {
-  const pack = page.goi!
+  const pack = page.package!
   const copy = signedCopyOf(pack, paper.khuon)
   if (copy) return withCopy(pack, paper, copy)
   const marked = stored === true ? html`<span class="k-st ok">đã đánh dấu</span>` : nothing
@@ -91,11 +91,11 @@ export function signedStatusChip(pack: ProcurementPackage, paper: PackageDocumen
 }
 
 export const signedCopyCell = (paper: PackageDocument) =>
-  html`${oDaKyGoc(paper, page.goi!.da_ky[paper.khuon])} ${htmlGoiYEo(paper.khuon)}`
+  html`${oDaKyGoc(paper, page.package!.da_ky[paper.khuon])} ${htmlGoiYEo(paper.khuon)}`
 
 /** Above the documents. Whoever comes here has given the package its name: then the e-office is asked for it. */
 export function signedCopiesHead() {
-  const pack = page.goi!
+  const pack = page.package!
   void napGoiYEo()
   const some = vanBanCuaGoi(pack).some(({ khuon }) => signedCopyOf(pack, khuon))
   const progress = rereadProgress()

@@ -28,28 +28,28 @@ import { confirmApproval } from './eoffice'
 import { printedWords, isBeingRead, phanTichDaKy } from './read'
 
 interface Collation {
-  goi: ProcurementPackage
-  vb: PackageDocument
+  pack: ProcurementPackage
+  paper: PackageDocument
   copy: SignedCopy
   reading: SignedReading
   differences: Difference[]
 }
 
 function collate(template: string): Collation | null {
-  const pack = page.goi
+  const pack = page.package
   const paper = pack && vanBanCuaGoi(pack).find((one) => one.khuon === template)
   const copy = paper && signedCopyOf(pack, template)
   if (!copy) return null
   const reading = wholeReading(copy.ai ?? {})
   const differences = copy.ai && khopLoaiVb(paper, reading) ? doiChieuDaKy(pack, paper, reading) : []
-  return { goi: pack, vb: paper, copy, reading, differences }
+  return { pack: pack, paper: paper, copy, reading, differences }
 }
 
 const applicable = ({ differences }: Collation) => differences.filter(({ muc }) => muc === 'khac')
 /** Of a paid package: what it says stays, also where the signed copy says otherwise. */
 const stays = (pack: ProcurementPackage, { path = '' }: { path?: string }) => isSettled(pack, path)
-const isTicked = ({ goi, vb }: Collation, ticks: Ticks, one: Difference) =>
-  !stays(goi, one) && ticks.has(keyOf(one), isProposed(goi, vb, one))
+const isTicked = ({ pack, paper }: Collation, ticks: Ticks, one: Difference) =>
+  !stays(pack, one) && ticks.has(keyOf(one), isProposed(pack, paper, one))
 const keyOf = ({ path, gt, nhan }: Difference) => JSON.stringify([path, gt, nhan])
 const keyOfPair = ({ cu, moi }: WordingPair) => JSON.stringify([cu, moi])
 
@@ -74,7 +74,7 @@ export function openCollation(template: string) {
   if (!start) return
   const ticks = new Ticks()
   openDialog({
-    title: `Đối chiếu bản ký — ${start.vb.ten}`,
+    title: `Đối chiếu bản ký — ${start.paper.ten}`,
     size: 'xl',
     guard: false,
     body: (dialog) => {
@@ -109,7 +109,7 @@ export function openCollation(template: string) {
             : nothing
         }
         ${
-          applicable(now).some((one) => !stays(now.goi, one))
+          applicable(now).some((one) => !stays(now.pack, one))
             ? html`<button
                 type="button"
                 class="btn btn-primary"
@@ -130,19 +130,19 @@ export function openCollation(template: string) {
 // ---- what it shows
 
 function veDoiChieu(now: Collation, ticks: Ticks, dialog: Dialog) {
-  const { goi, vb, copy, reading, differences } = now
-  const { ma, ghi_chu } = trangThaiBanKy(goi, vb)
+  const { pack, paper, copy, reading, differences } = now
+  const { ma, ghi_chu } = trangThaiBanKy(pack, paper)
   const notes = differences.filter(({ muc }) => muc === 'luuy')
   return html`<p class="d-flex flex-wrap align-items-center gap-2">
-      ${signedStatusChip(goi, vb, copy.tep[0]?.path)} ${ghi_chu}
+      ${signedStatusChip(pack, paper, copy.tep[0]?.path)} ${ghi_chu}
       ${
-        vb.ngay === 'dn' && ma === 'thieu_ky' && me.writes
+        paper.ngay === 'dn' && ma === 'thieu_ky' && me.writes
           ? html`<button
               type="button"
               class="btn btn-outline-secondary btn-sm"
               @click=${() => {
                 dialog.close()
-                confirmApproval(vb.khuon)
+                confirmApproval(paper.khuon)
               }}
             >
               Lãnh đạo đã duyệt trên eOffice…
@@ -151,7 +151,7 @@ function veDoiChieu(now: Collation, ticks: Ticks, dialog: Dialog) {
       }
     </p>
     ${
-      isOfOtherPackage(now.goi, reading)
+      isOfOtherPackage(now.pack, reading)
         ? html`<p class="alert alert-warning">
             Không mặt hàng nào trên bản ký giống gói này: có thể là bản ký của gói khác. Đúng là của gói này thì tích
             từng mục rồi áp dụng.
@@ -170,7 +170,7 @@ function veDoiChieu(now: Collation, ticks: Ticks, dialog: Dialog) {
             </ul>`
         : nothing
     }
-    ${reading.sua_doi_xem?.length ? veCauChu(reading.sua_doi_xem, ticks) : nothing} ${veDaSua(vb.khuon, copy)}`
+    ${reading.sua_doi_xem?.length ? veCauChu(reading.sua_doi_xem, ticks) : nothing} ${veDaSua(paper.khuon, copy)}`
 }
 
 function facts({ loai, so, ngay, nguoi_ky, tong_tien, ghi_chu, o_ky_trong }: SignedReading) {
@@ -209,7 +209,7 @@ const veKhac = (now: Collation, ticks: Ticks) =>
               ${
                 me.writes
                   ? html`<td>
-                      ${stays(now.goi, one) ? '🔒' : ticks.box(keyOf(one), isProposed(now.goi, now.vb, one), one.nhan)}
+                      ${stays(now.pack, one) ? '🔒' : ticks.box(keyOf(one), isProposed(now.pack, now.paper, one), one.nhan)}
                     </td>`
                   : nothing
               }
@@ -220,7 +220,7 @@ const veKhac = (now: Collation, ticks: Ticks) =>
         )}
       </tbody>
     </table>
-    ${applicable(now).some((one) => stays(now.goi, one)) ? html`<p class="mt-2 mb-0">🔒 Giữ nguyên: ${ALREADY_PAID}.</p>` : nothing}`
+    ${applicable(now).some((one) => stays(now.pack, one)) ? html`<p class="mt-2 mb-0">🔒 Giữ nguyên: ${ALREADY_PAID}.</p>` : nothing}`
 
 const veCauChu = (pairs: WordingPair[], ticks: Ticks) =>
   html`<h3 class="h6 mt-3">Câu chữ khác văn bản app xuất — tích chỗ muốn in theo bản ký từ nay</h3>
@@ -279,7 +279,7 @@ const othersRead = (pack: ProcurementPackage, template: string) =>
   })
 
 export function apDungDaKy(template: string, ticked: Difference[]) {
-  const pack = page.goi
+  const pack = page.package
   const copy = pack && signedCopyOf(pack, template)
   if (!copy || !me.writes) return
   if (!ticked.length) return showToast('Chưa tích mục nào', 'error')
@@ -312,11 +312,11 @@ export function apDungDaKy(template: string, ticked: Difference[]) {
 }
 
 export async function apCauChuTay(template: string, ticked: WordingPair[]) {
-  const id = page.goiId
-  if (!page.goi || !me.writes) return
+  const id = page.packageId
+  if (!page.package || !me.writes) return
   if (!ticked.length) return showToast('Chưa tích mục nào', 'error')
   const words = await printedWords(template)
-  const pack = page.goiId === id ? page.goi : null
+  const pack = page.packageId === id ? page.package : null
   const copy = pack && signedCopyOf(pack, template)
   if (!pack || !copy?.ai) return
   const text = words(pack)
@@ -336,7 +336,7 @@ export async function apCauChuTay(template: string, ticked: WordingPair[]) {
 }
 
 function hoanTac(template: string) {
-  const pack = page.goi
+  const pack = page.package
   const copy = pack && signedCopyOf(pack, template)
   if (!pack || !copy?.ap_dung || copy.ap_dung.hoan_tac || !me.writes) return
   if (copy.ap_dung.ds.some((one) => stays(pack, one))) return showToast(`Chưa hoàn tác được: ${ALREADY_PAID}`, 'error')

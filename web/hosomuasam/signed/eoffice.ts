@@ -60,17 +60,17 @@ function khopVanBan({ ngay }: PackageDocument, packageName: string, all: EOffice
 
 // ---- suggestions beside the documents
 
-let eoGoiY = { goiId: '', ds: [] as EOfficeDocument[] }
+let suggested = { packageId: '', letters: [] as EOfficeDocument[] }
 
 /** Once for each package that is opened, also when it fails. */
 export async function napGoiYEo() {
-  const [id, name] = [page.goiId, page.goi?.ten_goi.trim() ?? '']
-  if (!page.goi || name.length < 3 || eoGoiY.goiId === id) return
-  eoGoiY = { goiId: id, ds: [] }
+  const [id, name] = [page.packageId, page.package?.ten_goi.trim() ?? '']
+  if (!page.package || name.length < 3 || suggested.packageId === id) return
+  suggested = { packageId: id, letters: [] }
   try {
-    const ds = await tim(name)
-    if (page.goiId !== id || !ds) return
-    eoGoiY = { goiId: id, ds }
+    const letters = await tim(name)
+    if (page.packageId !== id || !letters) return
+    suggested = { packageId: id, letters }
     redraw()
   } catch (error) {
     console.warn('Gợi ý eOffice:', reasonOf(error))
@@ -84,7 +84,7 @@ const lienKet = ({ link }: EOfficeDocument) =>
     : nothing
 
 export function htmlGoiYEo(template: string) {
-  const pack = page.goi
+  const pack = page.package
   const paper = pack && vanBanCuaGoi(pack).find((one) => one.khuon === template)
   if (!paper) return nothing
   const copy = signedCopyOf(pack, template)
@@ -93,7 +93,8 @@ export function htmlGoiYEo(template: string) {
     return html`<div class="text-secondary">
       eOffice: lấy từ “${copy.eoffice.trich_yeu.slice(0, 50)}”${lienKet(copy.eoffice)}
     </div>`
-  const [first, ...others] = eoGoiY.goiId === page.goiId ? khopVanBan(paper, pack.ten_goi, eoGoiY.ds) : []
+  const [first, ...others] =
+    suggested.packageId === page.packageId ? khopVanBan(paper, pack.ten_goi, suggested.letters) : []
   if (!first) return nothing
   const signed = daKyXong(first.trang_thai)
   return html`<div class="text-secondary">
@@ -202,7 +203,7 @@ function results({ state, found, problem }: Search, take: (one: EOfficeDocument)
 }
 
 export function openEoffice(template: string, text = '') {
-  const pack = page.goi
+  const pack = page.package
   const paper = pack && vanBanCuaGoi(pack).find((one) => one.khuon === template)
   if (!paper || !me.writes) return
   openSearch(`Lấy bản ký từ eOffice — ${paper.ten}`, text || pack.ten_goi, {
@@ -235,11 +236,11 @@ async function fileOf({ id, trich_yeu }: EOfficeDocument) {
 
 /** The leadership approved the request letter there instead of signing the copy. */
 export function confirmApproval(template: string) {
-  const pack = page.goi
+  const pack = page.package
   if (!pack || !signedCopyOf(pack, template) || !me.writes) return
-  const id = page.goiId
+  const id = page.packageId
   const confirm = (dialog: Dialog, one?: EOfficeDocument) => {
-    const copy = page.goiId === id && page.goi ? signedCopyOf(page.goi, template) : null
+    const copy = page.packageId === id && page.package ? signedCopyOf(page.package, template) : null
     dialog.close()
     if (!copy) return
     const vb = one && { trich_yeu: one.trich_yeu, trang_thai: one.trang_thai, ngay: dayOf(one) }

@@ -20,21 +20,22 @@ import { today } from '#utils/dates'
 import { saveFile } from '#utils/papers/save-file'
 import { phanTichDaKy } from './read'
 
-const documentOf = (template: string) => page.goi && vanBanCuaGoi(page.goi).find((paper) => paper.khuon === template)
+const documentOf = (template: string) =>
+  page.package && vanBanCuaGoi(page.package).find((paper) => paper.khuon === template)
 
 const forget = (files: StoredFile[]) =>
   Promise.all(files.map((file) => deleteStoredFile(file).catch((error: unknown) => console.error(file.path, error))))
 
 /** `eoffice`: the document there that the file came from. False when nothing was stored. */
 export async function taiBanKy(template: string, files: File[], eoffice?: EOfficeDocument): Promise<boolean> {
-  const id = page.goiId
+  const id = page.packageId
   const paper = documentOf(template)
-  if (!page.goi || !paper || !me.writes) return false
+  if (!page.package || !paper || !me.writes) return false
   const kept = files.filter((file) => isPdfOrPicture(file) && file.size <= LARGEST)
   const refused = files.length - kept.length
   if (refused) showToast(`${refused} file bị bỏ: chỉ nhận PDF / ảnh, tối đa 20 MB mỗi file`, 'error')
   if (!kept.length) return false
-  const before = signedCopyOf(page.goi, template)
+  const before = signedCopyOf(page.package, template)
   if (before) {
     const names = before.tep.map(({ ten }) => ten).join(', ')
     const text = `“${paper.ten}” đã có bản ký (${names}). Thay bằng ${kept.length} file mới?`
@@ -59,15 +60,15 @@ export async function taiBanKy(template: string, files: File[], eoffice?: EOffic
     await forget(stored)
     return false
   }
-  if (!page.goi || page.goiId !== id) {
+  if (!page.package || page.packageId !== id) {
     showToast('Bạn đã chuyển sang gói khác trước khi lưu xong — mở lại gói và tải bản ký lại', 'error')
     await forget(stored)
     return false
   }
-  const replaced = signedCopyOf(page.goi, template)
+  const replaced = signedCopyOf(page.package, template)
   const put = (copy: SignedCopy) => {
-    if (!page.goi || page.goiId !== id) return
-    page.goi.da_ky = { ...page.goi.da_ky, [template]: copy }
+    if (!page.package || page.packageId !== id) return
+    page.package.da_ky = { ...page.package.da_ky, [template]: copy }
     henLuu()
     redraw()
   }
@@ -84,7 +85,7 @@ export async function taiBanKy(template: string, files: File[], eoffice?: EOffic
 }
 
 export function moBanKy(template: string) {
-  const [paper, copy] = [documentOf(template), page.goi && signedCopyOf(page.goi, template)]
+  const [paper, copy] = [documentOf(template), page.package && signedCopyOf(page.package, template)]
   if (!paper || !copy) return
   if (copy.tep.length === 1) return openStoredFile(copy.tep[0]!)
   showDialog(
@@ -101,7 +102,7 @@ export function moBanKy(template: string) {
 }
 
 export function xoaBanKy(template: string) {
-  const [paper, copy] = [documentOf(template), page.goi && signedCopyOf(page.goi, template)]
+  const [paper, copy] = [documentOf(template), page.package && signedCopyOf(page.package, template)]
   if (!paper || !copy || !me.writes) return
   showDialog(
     'Gỡ bản ký',
@@ -112,11 +113,11 @@ export function xoaBanKy(template: string) {
 
 /** The stored package never names a file that is gone: it lets go of them first. */
 async function remove(template: string, copy: SignedCopy) {
-  const id = page.goiId
+  const id = page.packageId
   const put = (back?: SignedCopy) => {
-    if (!page.goi || page.goiId !== id) return
-    const { [template]: _, ...others } = page.goi.da_ky
-    page.goi.da_ky = back ? { ...others, [template]: back } : others
+    if (!page.package || page.packageId !== id) return
+    const { [template]: _, ...others } = page.package.da_ky
+    page.package.da_ky = back ? { ...others, [template]: back } : others
     henLuu()
     redraw()
   }
@@ -146,8 +147,8 @@ function thuTuDaKy(pack: ProcurementPackage): { vb: PackageDocument; tep: Stored
 const plain = (name: string) => name.replace(/[\\/:*?"<>|]/g, '-')
 
 export async function xuatBoDaKy(button: HTMLButtonElement) {
-  if (!page.goi) return
-  if (!thuTuDaKy(page.goi).length) return showToast('Chưa có bản ký nào — bấm 📎 Bản ký ở từng văn bản', 'error')
+  if (!page.package) return
+  if (!thuTuDaKy(page.package).length) return showToast('Chưa có bản ký nào — bấm 📎 Bản ký ở từng văn bản', 'error')
   try {
     await whileButtonBusy(button, async () => {
       const pack = await latestPackage()

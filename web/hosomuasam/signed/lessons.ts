@@ -13,7 +13,7 @@ export async function taiKinhNghiem() {
   try {
     const found = answered(await getDocs(query(collection(db, C_KN), orderBy('luc', 'desc'), limit(NEWEST))))
     // The oldest first: of equal counts the value that came first wins.
-    page.kinhNghiem = tongHopKinhNghiem(found.docs.map((one) => one.data() as LessonRecord).reverse())
+    page.lessons = tongHopKinhNghiem(found.docs.map((one) => one.data() as LessonRecord).reverse())
     redraw()
   } catch (error) {
     console.error('đọc kinh nghiệm', error)

@@ -30,7 +30,7 @@ import { askAi, fileForAi, jsonOf } from '#utils/server/ai-gateway'
 import { sum } from '#utils/numbers'
 import { taiKinhNghiem } from './lessons'
 
-type Words = (goi: ProcurementPackage) => string
+type Words = (pack: ProcurementPackage) => string
 
 /** The document's words as the app prints them; without its template nothing is compared. */
 export async function printedWords(templateKey: string): Promise<Words> {
@@ -54,7 +54,7 @@ export const isBeingRead = (path: string | undefined) => !!path && reading.has(p
 
 /** `files`: just uploaded; else the stored ones are read. `auto` takes over at once what the copy says otherwise. */
 export async function phanTichDaKy(template: string, files: Blob[] = [], auto = false): Promise<boolean> {
-  const [pack, id] = [page.goi, page.goiId]
+  const [pack, id] = [page.package, page.packageId]
   const paper = pack && vanBanCuaGoi(pack).find((one) => one.khuon === template)
   const copy = paper && signedCopyOf(pack, template)
   const path = copy?.tep[0]?.path
@@ -77,18 +77,18 @@ export async function phanTichDaKy(template: string, files: Blob[] = [], auto = 
       thinkingBudget: 1024,
     })
     const read = chuanHoaDaKy(jsonOf(answer))
-    if (!page.goi || page.goiId !== id) {
+    if (!page.package || page.packageId !== id) {
       showToast(
         `Đã chuyển sang gói khác khi AI chưa đọc xong bản ký “${paper.ten}” — mở lại gói “${pack.ten_goi}”, bấm 🔍 cạnh bản ký rồi “🔄 Cho AI đọc lại”.`,
         'warning',
       )
       return false
     }
-    if (signedCopyOf(page.goi, template)?.tep[0]?.path !== path) return false // another copy has taken its place
-    take(page.goi, paper, read, { printed, words, auto })
+    if (signedCopyOf(page.package, template)?.tep[0]?.path !== path) return false // another copy has taken its place
+    take(page.package, paper, read, { printed, words, auto })
     void luuGoi().then((saved) => (saved ? taiKinhNghiem() : undefined))
     if (!auto) {
-      const { ma, nhan } = trangThaiBanKy(page.goi, paper)
+      const { ma, nhan } = trangThaiBanKy(page.package, paper)
       showToast(`Đã đọc bản ký “${paper.ten}”: ${nhan}`, ma === 'hop_le' ? 'info' : 'warning')
     }
     return true
@@ -149,7 +149,7 @@ let progress = ''
 export const rereadProgress = () => progress
 
 export async function docLaiMoiBanKy() {
-  const [pack, id] = [page.goi, page.goiId]
+  const [pack, id] = [page.package, page.packageId]
   const documents = pack ? vanBanCuaGoi(pack).filter(({ khuon }) => signedCopyOf(pack, khuon)) : []
   const n = documents.length
   if (!n || progress || !me.writes) return
@@ -160,7 +160,7 @@ export async function docLaiMoiBanKy() {
   let done = 0
   try {
     for (const [at, { ma, khuon }] of documents.entries()) {
-      if (page.goiId !== id) return showToast('Đã chuyển gói — dừng đọc lại', 'warning')
+      if (page.packageId !== id) return showToast('Đã chuyển gói — dừng đọc lại', 'warning')
       progress = `🔄 Đang đọc ${at + 1}/${n}: ${ma}…`
       redraw()
       if (await phanTichDaKy(khuon, [], true)) done++

@@ -62,11 +62,11 @@ const press = (label: string) =>
     button!.click()
   })
 const file = (name: string, type = 'application/pdf', size = 1) => new File([new Uint8Array(size)], name, { type })
-const copyOf = (template = tm) => page.goi!.da_ky[template] as SignedCopy
+const copyOf = (template = tm) => page.package!.da_ky[template] as SignedCopy
 const status = () =>
   trangThaiBanKy(
-    page.goi!,
-    vanBanCuaGoi(page.goi!).find(({ khuon }) => khuon === tm)!,
+    page.package!,
+    vanBanCuaGoi(page.package!).find(({ khuon }) => khuon === tm)!,
   ).ma
 
 let answer: object = {}
@@ -88,24 +88,24 @@ test('a signed copy is stored, read, compared, applied, replaced and removed', a
 
   openCollation(tm)
   await press('Áp dụng mục đã tích')
-  expect([page.goi!.ngay.tm, page.goi!.tm.han, status()]).toEqual(['2026-10-07', '2026-10-12', 'hop_le'])
+  expect([page.package!.ngay.tm, page.package!.tm.han, status()]).toEqual(['2026-10-07', '2026-10-12', 'hop_le'])
   expect(text()).toContain('Đã sửa 2 mục theo bản ký. Văn bản tiếp theo tải ra sẽ theo bản ký.')
   await press('↩ Hoàn tác')
-  expect([page.goi!.ngay.tm, status()]).toEqual([undefined, 'lech'])
+  expect([page.package!.ngay.tm, status()]).toEqual([undefined, 'lech'])
   apDungDaKy(tm, [])
   expect(text()).toContain('Chưa tích mục nào')
   expect(await phanTichDaKy(tm, [], true)).toBe(true)
-  expect([page.goi!.ngay.tm, status()]).toEqual(['2026-10-07', 'hop_le'])
+  expect([page.package!.ngay.tm, status()]).toEqual(['2026-10-07', 'hop_le'])
 
   // What a later signed copy has corrected since stays.
   const hd = '12-hop-dong'
   const change = { path: 'tm.han', nhan: '', app: '', ky: '', gt: '2026-10-20', cu: null }
-  page.goi!.da_ky[hd] = { ...copyOf(), ap_dung: { ds: [change] } }
-  page.goi!.tm.han = '2026-10-20'
-  page.goi!.nguoi_ky.tgd.ten = 'Lý Thị Thanh Tâm' // signs what follows
+  page.package!.da_ky[hd] = { ...copyOf(), ap_dung: { ds: [change] } }
+  page.package!.tm.han = '2026-10-20'
+  page.package!.nguoi_ky.tgd.ten = 'Lý Thị Thanh Tâm' // signs what follows
   expect(await phanTichDaKy(tm, [], true)).toBe(true)
-  expect([page.goi!.tm.han, status()]).toEqual(['2026-10-20', 'hop_le'])
-  delete page.goi!.da_ky[hd]
+  expect([page.package!.tm.han, status()]).toEqual(['2026-10-20', 'hop_le'])
+  delete page.package!.da_ky[hd]
 
   // The old file stays as long as the stored package names it.
   const { path } = copyOf().tep[0]!
@@ -117,7 +117,7 @@ test('a signed copy is stored, read, compared, applied, replaced and removed', a
     tep: [{ ten: 'mới.pdf' }, { ten: 'trang 2.jpg' }],
   })
   // Also once its procedure asks for no such paper any more.
-  expect((await taiTepDaKy({ ...page.goi!, hinh_thuc: 'duoi_50' })).map(({ ten }) => ten)).toEqual([
+  expect((await taiTepDaKy({ ...page.package!, hinh_thuc: 'duoi_50' })).map(({ ten }) => ten)).toEqual([
     'Da ky/02 - Thư mời báo giá (1).pdf',
     'Da ky/02 - Thư mời báo giá (2).jpg',
   ])
@@ -138,12 +138,12 @@ test('a paper of another kind corrects nothing; what comes for another package i
   await taiBanKy(tm, [file('a.pdf')])
   await vi.waitFor(() => expect(status()).toBe('sai_loai'))
   await phanTichDaKy(tm, [], true)
-  expect(page.goi!.ngay.tm).toBeUndefined()
+  expect(page.package!.ngay.tm).toBeUndefined()
   await luuGoi()
   const storing = taiBanKy('01-giay-de-nghi', [file('a.pdf')])
   await moGoi('b')
   expect(await storing).toBe(false)
-  expect([page.goiId, page.goi!.da_ky]).toEqual(['b', {}])
+  expect([page.packageId, page.package!.da_ky]).toEqual(['b', {}])
 })
 
 test('a signed copy that comes after the payment changes what is still open, and no more', async () => {
@@ -154,7 +154,7 @@ test('a signed copy that comes after the payment changes what is still open, and
   const change = { path: 'hd.tg', nhan: '', app: '', ky: '', gt: 15, cu: 20 }
   copyOf().ap_dung = { ds: [change] }
   copyOf().ai!.sua_doi_xem = [{ cu: 'mua máy in', moi: 'mua máy in màu' }]
-  page.goi!.thanh_toan = { xong: true }
+  page.package!.thanh_toan = { xong: true }
   openCollation(tm)
   await press('↩ Hoàn tác')
   await press('Sửa câu chữ đã tích')

@@ -13,7 +13,7 @@ const listed: Known = new WeakMap()
 let drawn: Known | undefined
 
 function known({ da_ky }: ProcurementPackage): Known {
-  if (da_ky !== page.goi?.da_ky) return listed
+  if (da_ky !== page.package?.da_ky) return listed
   if (!drawn) {
     drawn = new WeakMap()
     queueMicrotask(() => (drawn = undefined))
@@ -27,6 +27,6 @@ export function knownStatus(pack: ProcurementPackage, paper: PackageDocument): S
   const own = all.get(pack.da_ky) ?? { status: {} }
   all.set(pack.da_ky, own)
   // Packages of the list may have been stored before a field existed.
-  const whole = () => (all === listed ? { ...goiMoi(page.cauHinh), ...pack } : pack)
+  const whole = () => (all === listed ? { ...goiMoi(page.settings), ...pack } : pack)
   return (own.status[paper.khuon] ??= trangThaiBanKy(whole(), paper, () => (own.data ??= duLieuVanBan(whole()))))
 }

@@ -20,7 +20,7 @@ import { docChungTuBk } from './read-vouchers'
 import { statementPage, taiDsBk, taoBangKe } from './statements'
 
 export function veCanhDinhKy() {
-  const signs = page.goi ? dauHieuDinhKy(page.goi) : []
+  const signs = page.package ? dauHieuDinhKy(page.package) : []
   if (!signs.length) return nothing
   return html`<div class="alert alert-warning" role="alert">
     <h3 class="h5">🧾 Hồ sơ này là THANH TOÁN CHI PHÍ ĐỊNH KỲ — không làm theo quy trình mua sắm</h3>
@@ -33,7 +33,7 @@ export function veCanhDinhKy() {
       me.writes
         ? html`<button type="button" class="btn btn-primary" id="btnSangBangKe">
               → Tạo bộ hồ sơ thanh toán định kỳ</button
-            >${page.goi!.tep_bg?.length ? ' (mang theo các file đã tải)' : ''}`
+            >${page.package!.tep_bg?.length ? ' (mang theo các file đã tải)' : ''}`
         : nothing
     }
   </div>`
@@ -53,17 +53,17 @@ async function filesOf(stored: { ten: string; path: string; kieu?: string }[]) {
 
 export const chuyenSangBangKe = (button: HTMLButtonElement) =>
   whileButtonBusy(button, async () => {
-    const { goi, goiId: id } = page
-    if (!goi || !me.writes) return
+    const { package: pack, packageId: id } = page
+    if (!pack || !me.writes) return
     if (!(await luuGoi())) throw new Error('gói còn thay đổi chưa lưu được')
-    const ten = goi.ten_goi.trim()
-    const all = goi.tep_bg ?? []
+    const ten = pack.ten_goi.trim()
+    const all = pack.tep_bg ?? []
     const stored = all.filter((file, at) => all.findIndex((one) => one.ten === file.ten) === at)
     await taiDsBk()
     const before = statementPage.bk
-    await taoBangKe({ thang: thangCuaGoi(goi, today()), ten })
+    await taoBangKe({ thang: thangCuaGoi(pack, today()), ten })
     if (!statementPage.bk || statementPage.bk === before) return // the person stayed with an unsaved one
-    page.xem = 'bangke'
+    page.pane = 'statements'
     redraw()
     scrollTo(0, 0)
     const name = tenBk(statementPage.bk)
@@ -97,9 +97,9 @@ async function xoaGoiNham(id: string) {
       sua_boi: me.id,
       sua_boi_ten: me.name,
     })
-    const { xem } = page
-    if (page.goiId === id) closePackage()
-    page.xem = xem
+    const { pane } = page
+    if (page.packageId === id) closePackage()
+    page.pane = pane
     await loadLatestChanges().catch(console.error)
     redraw()
     showToast('Đã xoá gói lập nhầm', 'info')

@@ -35,7 +35,7 @@ export async function loadStatementList() {
 
 /** The pane comes to the front; the list is read anew, the rows of before stay meanwhile. */
 export function showStatements() {
-  page.xem = 'bangke'
+  page.pane = 'statements'
   redraw()
   scrollTo(0, 0)
   return loadStatementList()
@@ -134,7 +134,7 @@ on('click', '#btnBkDs', async () => {
   void loadStatementList()
 })
 on('click', '#btnRoiBk', () => {
-  page.xem = ''
+  page.pane = ''
   redraw()
 })
 
@@ -148,14 +148,14 @@ async function goTo(place: string) {
   coming = place
   closeStatement()
   if (place) await showStatements()
-  else page.xem = ''
+  else page.pane = ''
   if (place && place !== LIST) await moBangKe(place)
   coming = ''
   redraw()
 }
 const linked = inAddress('bangke', {
   step: 'record',
-  read: () => (page.xem === 'bangke' ? statementPage.bkId || coming || LIST : ''),
+  read: () => (page.pane === 'statements' ? statementPage.bkId || coming || LIST : ''),
   take: goTo,
 })
 if (linked) void goTo(linked)

@@ -12,11 +12,11 @@ import { dienGiaiNguoi, tenBk, tinhBangKe } from './core/statement'
 import { statementPage } from './statements'
 
 /** The same list as long as nothing in it has changed: it is looked through by number. */
-let others: { from?: typeof page.chiMuc; id?: string; list: typeof page.chiMuc } = { list: [] }
+let others: { from?: typeof page.packageIndex; id?: string; list: typeof page.packageIndex } = { list: [] }
 function chiMucKhac() {
   const id = statementIndexId(statementPage.bkId)
-  if (others.from !== page.chiMuc || others.id !== id)
-    others = { from: page.chiMuc, id, list: page.chiMuc.filter((one) => one.id !== id) }
+  if (others.from !== page.packageIndex || others.id !== id)
+    others = { from: page.packageIndex, id, list: page.packageIndex.filter((one) => one.id !== id) }
   return others.list
 }
 

@@ -25,11 +25,11 @@ import { statementsPane } from './view'
 afterAll(() => {
   packageDraft.close()
   statementDraft.close()
-  page.nhanSu = people
+  page.people = people
 })
 // Else they are read behind the screen, and arrive while another test has its own.
-const people = page.nhanSu
-page.nhanSu = [{ id: 'an', ten: 'Lê Thị An', xh: 'Bà', cds: [] }]
+const people = page.people
+page.people = [{ id: 'an', ten: 'Lê Thị An', xh: 'Bà', positions: [] }]
 
 const low = { uid: 'an', role: 'user', department: 'kh' } as const
 const owner = { tao_boi: 'an', sua_boi: 'an', _ver: 1 }
@@ -177,10 +177,10 @@ test('an invoice that a colleague pays, too, is told to both, whether with a sta
   expect(text()).toContain('hoá đơn GC-1001 đã có ở bảng kê “Của Bình” (Bình)')
   const { ncc } = goiMoi(undefined)
   const bought = (ten: string) => ({ ncc: { ...ncc, ten }, hoa_don: { so: 'GC1001', kyhieu: '', ngay: '' } })
-  expect(checkInvoices(bought('CÔNG TY TNHH GOOGLE CLOUD'), 'x', page.chiMuc)[0]?.noi).toContain(
+  expect(checkInvoices(bought('CÔNG TY TNHH GOOGLE CLOUD'), 'x', page.packageIndex)[0]?.noi).toContain(
     'bảng kê “Của Bình” (Bình)',
   )
-  expect(checkInvoices(bought('CÔNG TY TNHH BƠM VIỆT'), 'x', page.chiMuc)).toEqual([])
+  expect(checkInvoices(bought('CÔNG TY TNHH BƠM VIỆT'), 'x', page.packageIndex)).toEqual([])
 })
 
 test('a periodic payment that began as a package takes its files along, and the package goes', async () => {
@@ -204,7 +204,7 @@ test('a periodic payment that began as a package takes its files along, and the 
   expect(documents.get<Statement>(`hsms_bang_ke/${statementPage.bkId}`)?.tep).toHaveLength(1)
   await press('Xoá gói lập nhầm')
   await vi.waitFor(() => expect(documents.get('hsms_goi/g')).toMatchObject({ da_xoa: true, _ver: 2 }))
-  await vi.waitFor(() => expect([page.goi, page.xem]).toEqual([null, 'bangke']))
+  await vi.waitFor(() => expect([page.package, page.pane]).toEqual([null, 'statements']))
 })
 
 test('only one’s own statements are listed, and a failed list is no empty one', async () => {

@@ -16,7 +16,7 @@ const request = { app: 'hosomuasam', json: true, maxOutputTokens: 8192 }
 const isEmpty = (text: string | null | undefined) => !text?.trim()
 
 async function aiLocYcKt(button: HTMLElement) {
-  const [pack, id] = [page.goi, page.goiId]
+  const [pack, id] = [page.package, page.packageId]
   if (!pack || !me.writes) return
   if (!pack.items.some(({ ten }) => ten.trim()))
     return showToast('Chưa có hàng hoá — đọc báo giá hoặc thêm dòng trước', 'error')
@@ -31,8 +31,9 @@ async function aiLocYcKt(button: HTMLElement) {
     try {
       const answer = await askAi({ ...request, system: LOI_DAN_YC_KT, text: deBaiYcKt(pack) })
       const found = chuanHoaYcKt(jsonOf(answer), sent.length)
-      if (!page.goi || page.goiId !== id) return showToast('Đã chuyển sang gói khác — bỏ kết quả AI vừa lọc', 'error')
-      const left = [...page.goi.items]
+      if (!page.package || page.packageId !== id)
+        return showToast('Đã chuyển sang gói khác — bỏ kết quả AI vừa lọc', 'error')
+      const left = [...page.package.items]
       let [written, missing] = [0, 0]
       for (const [at, line] of sent.entries()) {
         // Lines may have moved meanwhile, and what somebody typed into one stays.
@@ -61,7 +62,7 @@ async function aiLocYcKt(button: HTMLElement) {
 const KEPT = 10
 
 export async function aiSoanLyDo(button: HTMLElement) {
-  const [pack, id] = [page.goi, page.goiId]
+  const [pack, id] = [page.package, page.packageId]
   if (!pack || !me.writes) return
   if (isEmpty(pack.ten_goi)) return showToast('Nhập tên gói thầu trước', 'error')
   const yeuCau = (document.getElementById('aiYeuCau') as HTMLInputElement | null)?.value ?? ''
@@ -72,7 +73,7 @@ export async function aiSoanLyDo(button: HTMLElement) {
       if (answer.finishReason === 'MAX_TOKENS') throw new Error('AI trả lời bị cắt giữa chừng — bấm soạn lại')
       const worded = chuanHoaLoiVan(jsonOf(answer), pack, wish)
       if (!worded.ly_do) throw new Error(worded.canhBao.join(' '))
-      if (!page.goi || page.goiId !== id)
+      if (!page.package || page.packageId !== id)
         return showToast('Đã chuyển sang gói khác — bỏ lời văn AI vừa soạn cho gói trước', 'error')
       takeWording(worded)
       for (const warning of worded.canhBao) showToast(warning, 'error')
@@ -85,7 +86,7 @@ export async function aiSoanLyDo(button: HTMLElement) {
 }
 
 function takeWording({ ly_do, muc_dich, tom_tat }: Record<'ly_do' | 'muc_dich' | 'tom_tat', string>) {
-  const pack = page.goi!
+  const pack = page.package!
   const before: FormerWording = { dn_lydo: pack.dn_lydo }
   pack.dn_lydo = ly_do
   if (muc_dich && isEmpty(pack.muc_dich)) {
@@ -96,8 +97,8 @@ function takeWording({ ly_do, muc_dich, tom_tat }: Record<'ly_do' | 'muc_dich' |
     Object.assign(before, { tom_tat: pack.khlcnt.tom_tat ?? '', tom_tat_ai: tom_tat })
     pack.khlcnt.tom_tat = tom_tat
   }
-  page.lyDoCu = [...page.lyDoCu, before].slice(-KEPT)
-  page.lyDoTuAi = true
+  page.formerReasons = [...page.formerReasons, before].slice(-KEPT)
+  page.isReasonFromAi = true
   const wish = document.getElementById('aiYeuCau') as HTMLInputElement | null
   if (wish) wish.value = '' // it is done
   henLuu()
@@ -106,14 +107,14 @@ function takeWording({ ly_do, muc_dich, tom_tat }: Record<'ly_do' | 'muc_dich' |
 
 /** Purpose and summary go back too, unless somebody has changed what the AI wrote there. */
 export function undoReason() {
-  const pack = page.goi
-  const before = page.lyDoCu.at(-1)
+  const pack = page.package
+  const before = page.formerReasons.at(-1)
   if (!pack || !before || !me.writes) return
-  page.lyDoCu = page.lyDoCu.slice(0, -1)
+  page.formerReasons = page.formerReasons.slice(0, -1)
   pack.dn_lydo = before.dn_lydo
   if (before.muc_dich_ai && pack.muc_dich === before.muc_dich_ai) pack.muc_dich = before.muc_dich
   if (before.tom_tat_ai && pack.khlcnt.tom_tat === before.tom_tat_ai) pack.khlcnt.tom_tat = before.tom_tat
-  page.lyDoTuAi = false
+  page.isReasonFromAi = false
   henLuu()
   redraw()
 }
@@ -122,5 +123,5 @@ on('click', '#btnLocYcKt', aiLocYcKt)
 on('click', '#btnAiLyDo', aiSoanLyDo)
 on('click', '#btnLyDoHoanTac', undoReason)
 on('input', '[data-k="dn_lydo"]', () => {
-  page.lyDoTuAi = false
+  page.isReasonFromAi = false
 })

@@ -54,10 +54,10 @@ const coming = () =>
     : skeleton()
 
 function veChinh() {
-  const pane = panes[page.xem]
-  if (pane && (page.xem || page.goi)) return pane()
-  if (page.xem || page.goi) return coming()
-  return page.dsGoi.length ? (panes.theodoi ?? coming)() : veChaoMung()
+  const pane = panes[page.pane]
+  if (pane && (page.pane || page.package)) return pane()
+  if (page.pane || page.package) return coming()
+  return page.packages.length ? (panes.overview ?? coming)() : veChaoMung()
 }
 
 /** Stands in the top bar once somebody serves it. */
@@ -80,10 +80,10 @@ async function load() {
   followPackages()
   const rest = taiDsGoi().catch(console.error).then(redraw)
   loadIndex().catch(console.error) // asked for again with the first package that is opened
-  const isListed = () => page.dsGoi.some(({ id }) => id === linked)
+  const isListed = () => page.packages.some(({ id }) => id === linked)
   if (linked && !isListed()) await rest
   // Without the older ones the server says whether there is such a package.
-  if (linked && (isListed() || page.conLai === 'loi')) await moGoi(linked)
+  if (linked && (isListed() || page.olderPackages === 'failed')) await moGoi(linked)
 }
 
 async function open() {
@@ -115,9 +115,9 @@ async function open() {
             id="ben"
             class=${
               // Statements are wide tables of their own.
-              page.xem === 'bangke'
+              page.pane === 'statements'
                 ? 'd-none'
-                : page.goi
+                : page.package
                   ? 'col-md-4 col-xl-3 d-none d-md-block no-print'
                   : 'col-md-4 col-xl-3 no-print'
             }
@@ -130,15 +130,15 @@ async function open() {
             id="chinh"
             class=${
               // On phones the list beside it is the overview.
-              page.xem === 'bangke'
+              page.pane === 'statements'
                 ? 'col-12'
-                : page.goi || page.xem || !page.dsGoi.length
+                : page.package || page.pane || !page.packages.length
                   ? 'col-md-8 col-xl-9'
                   : 'col-md-8 col-xl-9 d-none d-md-block'
             }
           >
             ${
-              page.goi && !page.xem
+              page.package && !page.pane
                 ? html`<button type="button" class="btn btn-outline-secondary d-md-none mb-2" id="btnDsGoi">
                     ← Các gói thầu
                   </button>`
@@ -159,7 +159,7 @@ const backToList = async () => {
 on('click', '#btnDsGoi', backToList)
 const linked = inAddress('goi', {
   step: 'record',
-  read: () => (page.goi && page.xem !== 'bangke' ? packageDraft.id : ''),
+  read: () => (page.package && page.pane !== 'statements' ? packageDraft.id : ''),
   take: (id) => (id ? moGoi(id) : backToList()),
 })
 on('click', '#btnCauHinh', async () => (await import('#hosomuasam/people/settings')).moCauHinh())

@@ -2,4 +2,4 @@
 import { packagesOverview } from '#hosomuasam/packages/overview'
 import { panes } from '#hosomuasam/page'
 
-panes.theodoi = packagesOverview
+panes.overview = packagesOverview

@@ -7,7 +7,7 @@ import { veCanhDinhKy } from '#hosomuasam/statements/from-package'
 import { showStatements } from '#hosomuasam/statements/list'
 import { statementsPane } from '#hosomuasam/statements/view'
 
-panes.bangke = statementsPane
+panes.statements = statementsPane
 parts.veCanhDinhKy = veCanhDinhKy
 on('click', '#btnBangKe', showStatements)
 redraw()
