@@ -16,7 +16,7 @@ import { QUALITY_REPORTS, type QualityReport } from '#records/quality-reports'
 import { isProductionTeam, type Unit } from '#records/units'
 import type { Loai } from '#records/weighings'
 import { employeeOf } from '#nhansu/core/people'
-import { unitTree } from '#nhansu/core/units'
+import { peopleIn, unitTree } from '#nhansu/core/units'
 import { teamsByUnit } from '#sanluong/core/unit-team'
 import { closingDay } from '#sanluong/yield/core/closing-day'
 import { PURCHASES_UNIT } from '#sanluong/yield/core/harvest-days'
@@ -313,15 +313,18 @@ const peopleTool: Tool = {
     const people = all<Personnel>(PERSONNEL)
       .filter((one) => isEmployed(one) && (level === 'congty' || one.department === phong))
       .map((one) => employeeOf(one))
+    const departments = all<Department>(DEPARTMENTS)
     const { count, children } = unitTree(people, {
-      departments: all<Department>(DEPARTMENTS),
+      departments,
       teams: [],
       factories: all<FactoryRecord>(FACTORIES),
     })
+    const placed = new Set(children.flatMap((unit) => peopleIn(unit, people, departments)))
     const rows = children
       .filter((unit) => unit.count)
       .sort((a, b) => b.count - a.count)
       .map((unit) => [unit.label, unit.count])
+    if (placed.size < count) rows.push(['Chưa có đơn vị', count - placed.size])
     return {
       title: 'Nhân sự theo đơn vị',
       says: `Đang làm việc${level === 'congty' ? '' : ' ở đơn vị của anh/chị'}: **${showNumber(count, 0)} người** có hồ sơ trên hệ thống.`,

@@ -252,6 +252,16 @@ test.each([
   expect((await hoi<Answer>({ cauHoi, app: 'index' })).lk.map(({ ten }) => ten)).toEqual([app])
 })
 
+test('whoever has no unit stands in the table of people too', async () => {
+  await withBackend({
+    ...company,
+    'categoryPersonnel/x': { hoTen: 'Lê An' },
+    'categoryPersonnel/y': { department: 'doi-v' },
+  })
+  const { traLoi } = await hoi<Answer>({ cauHoi: 'Công ty có bao nhiêu người, theo đơn vị?', app: 'index' })
+  expect(traLoi).toMatch(/\*\*3 người\*\*[^]*Veloa \| 1 [^]*Chưa có đơn vị \| 2 /)
+})
+
 test.each([
   ['hôm qua', '2027-01-01', '2027-01-01'],
   ['7 ngày qua', '2026-12-26', '2027-01-01'],

@@ -4,6 +4,7 @@ import { classMap } from 'lit-html/directives/class-map.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { onBack } from '#components/page/back-button'
 import { ask, askReason } from '#components/dialog'
+import { teams } from '#records/teams'
 import type { Answer } from '#utils/assistant/protocol'
 import { afterFrame } from '#utils/page/idle'
 import { modules } from '#utils/modules'
@@ -392,7 +393,7 @@ async function danhGia(entry: Entry, tot: boolean) {
   let note: string | null = ''
   if (!tot) {
     note = await askReason('Góp ý', {
-      text: 'Cảm ơn anh/chị! Câu trả lời chưa đúng ở đâu? (không bắt buộc — vd "số Quenby sai", "thiếu ngày 28")',
+      text: `Cảm ơn anh/chị! Câu trả lời chưa đúng ở đâu? (không bắt buộc — vd "số ${Object.values(teams)[0]} sai", "thiếu ngày 28")`,
       label: 'Góp ý',
       yes: 'Gửi',
       optional: true,

@@ -313,7 +313,7 @@ function mappingForm(draft: NewTemplate, definition: TemplateDefinition) {
     </div>
     ${definition.ghiChu ? html`<p>AI lưu ý: ${definition.ghiChu}</p>` : nothing}
     <div class="k-scroll">
-      <table class="table k-table k-edit">
+      <table class="table k-table k-edit k-stack">
         <thead>
           <tr>
             <th>Cột</th>

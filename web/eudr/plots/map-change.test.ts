@@ -20,6 +20,9 @@ test('a new garden map says what it would lose, and the one before can be put ba
   const west = outline.coordinates[0]!.map(([lng, lat]) => [lng! - 0.5, lat!])
   for (const feature of otherZone.features.slice(2)) feature.geometry = { ...outline, coordinates: [west] }
   expect(mapChange(old, otherZone)).toBe('3 lô → 3 lô, 2 lô vẽ lại ranh (VA-2, VA-3), 2 lô dời chỗ, xa nhất 54,6 km')
+  const renamed = map('VA-1', 'VA-2')
+  for (const feature of renamed.features) feature.properties = { MA_LO: 'VA-1' }
+  expect(mapChange(map('VA-1'), renamed)).toContain('1 lô → 2 lô, 2 lô không có mã')
   await withBackend({})
   expect(await mapBefore()).toBeUndefined()
   for (const one of [old, wrong, map('VA-9')]) await saveGardenMap(one) // and a second wrong file at once

@@ -381,7 +381,7 @@ function body({ blocks, trouble, pasted }: Table) {
   return html`<details class="mb-2">
       <summary>📋 Dán cả bảng từ Excel</summary>
       <p class="text-secondary my-1">
-        Mỗi dòng một điểm: Đội · Điểm tiếp nhận · Tên điểm (không bắt buộc) · Toạ độ. Ví dụ: Jalvo · Tổ 2 · Cổng ·
+        Mỗi dòng một điểm: Đội · Điểm tiếp nhận · Tên điểm (không bắt buộc) · Toạ độ. Ví dụ: ${teams[0]} · Tổ 2 · Cổng ·
         11.2105, 106.7790
       </p>
       <textarea class="form-control" id="dtnDan" rows="3" aria-label="Các dòng chép từ Excel"></textarea>

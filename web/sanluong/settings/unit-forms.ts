@@ -7,6 +7,7 @@ import { saveForm } from '#components/forms/save-form'
 import { redraw, typed } from '#components/screens'
 import { unlessTyped } from '#components/fields/unless-typed'
 import { COL } from '#records/garden'
+import { teams } from '#records/teams'
 import { type ReceptionPoint, type Unit } from '#records/units'
 import { WEIGHINGS } from '#records/weighings'
 import { loadLo, loadPc, readNow, refillTeams } from '#sanluong/catalogs'
@@ -190,6 +191,7 @@ export function openToForm(code?: string) {
     const team = typed('to_doi')
     field.value = proposed = team && nextPointCode(team)
   }
+  const written = `Ghi như trạm cân và ERP, ví dụ “Tổ SX 2_${Object.values(teams)[0]}”.`
   openDialog({
     id: 'toOv',
     title: html`<span id="toOvTitle">${point ? '✎ Sửa điểm tiếp nhận' : '➕ Thêm điểm tiếp nhận'}</span>`,
@@ -206,7 +208,7 @@ export function openToForm(code?: string) {
             )}
           </select>
         </div>
-        ${textField('to_ten', 'Tên điểm tiếp nhận', point?.ten_to, 'Ghi như trạm cân và ERP, ví dụ “Tổ SX 2_Jalvo”.')}
+        ${textField('to_ten', 'Tên điểm tiếp nhận', point?.ten_to, written)}
         ${textField('to_ma', 'Mã điểm tiếp nhận', point?.idbophan, '', !!point)}
       </div>`,
     save: { id: 'toSaveBtn', label: '💾 Lưu điểm tiếp nhận', run: saveTo },

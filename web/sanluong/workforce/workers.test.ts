@@ -68,14 +68,17 @@ test('codes go on behind the highest of their kind, and workbooks are read as pe
     [1, ' Lê An ', '5/1/1990', '', 45_000, ''],
     [2, '', '', '', '', 'Đội ma'],
     [3, 'Võ Bình', '', '1/2/2026', 45_000, 'Đội Veloa'],
+    [4, 'Võ Chi', '', '1/2/2026', 45_000, 'Đội Jalvo'],
   ])
   expect(table).toMatchObject({
     workers: [
       { ten: 'Lê An', ngaySinh: '1990-01-05', ngayVao: '2023-03-15' },
       { ten: 'Võ Bình', ngayVao: '2026-02-01' },
+      { ten: 'Võ Chi' },
     ],
     department: 'Đội Veloa',
     section: '',
+    notes: [expect.stringContaining('2 phòng ban (Đội Veloa, Đội Jalvo)')],
   })
 })
 

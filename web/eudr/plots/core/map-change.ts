@@ -10,6 +10,9 @@ const MOVED = 100
 /** Metres and part of the area: what programs round when they store an outline again. */
 const [ROUNDED, ROUNDED_AREA] = [2, 0.005]
 
+/** As a survey office has to call them. */
+const MAP_FIELDS = 'Malo, Tenlo, Nongtruong, To, Dientich, Namtrong'
+
 interface Place {
   code: string
   outlines: Outline[]
@@ -21,7 +24,7 @@ function lotsOn({ features }: GardenMap): Map<string, Place> {
   // Programs leave empty places in the list.
   for (const [at, feature] of (features as (GardenFeature | null)[]).entries()) {
     if (!feature?.geometry) continue
-    const code = String(EudrCompliance.readLotProps(feature.properties).lotId || `#${at}`)
+    const code = String(EudrCompliance.readLotProps(feature.properties).lotId || `#${at}`) // none: its place
     const lot = lots.get(normCode(code)) ?? { code, outlines: [] }
     lots.set(normCode(code), lot)
     lot.outlines.push(feature.geometry as Outline)
@@ -58,8 +61,10 @@ export function mapChange(before: GardenMap, after: GardenMap): string {
   const redrawn = both.filter(({ isRedrawn }) => isRedrawn).map(({ code }) => code)
   const named = `${redrawn.slice(0, 5).join(', ')}${redrawn.length > 5 ? '…' : ''}`
   const farthest = Math.max(...moved.map(({ metres }) => metres)) / 1000
+  const uncoded = [...next.values()].filter(({ code }) => code.startsWith('#'))
   return [
     `${showNumber(old.size)} lô → ${showNumber(next.size)} lô`,
+    uncoded.length && `${count(uncoded)} lô không có mã (trường trong file phải tên ${MAP_FIELDS})`,
     lost.length && `${count(lost)} lô mất tọa độ`,
     redrawn.length && `${count(redrawn)} lô vẽ lại ranh (${named})`,
     moved.length && `${count(moved)} lô dời chỗ, xa nhất ${showNumber(farthest, 1)} km`,

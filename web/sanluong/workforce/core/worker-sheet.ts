@@ -136,7 +136,12 @@ export function readWorkers(rows: readonly (readonly unknown[])[]) {
     if (!stays) notes.push(`${line} (${ten}): chỉ có tên, không nhập`)
     return stays
   })
-  const firstOf = (name: Heading) => named.map(({ text }) => text(name)).find(Boolean) ?? ''
+  const namesIn = (name: Heading) => [...new Set(named.map(({ text }) => text(name)).filter(Boolean))]
+  const [departments, sections] = [namesIn('phongBan'), namesIn('boPhan')]
+  if (departments.length > 1)
+    notes.unshift(
+      `File có người của ${departments.length} phòng ban (${departments.join(', ')}), ở đây tất cả vào một đơn vị: tách mỗi đơn vị một file, hoặc nhập cả công ty ở Dữ liệu nhân sự → Hồ sơ nhân sự`,
+    )
   const workers = named.flatMap(({ ten, text, day, line, gt }): ImportRow[] => {
     const ngaySinh = day('ngaySinh', 'ngày sinh')
     const key = `${ten.toLowerCase()}|${ngaySinh}`
@@ -168,8 +173,8 @@ export function readWorkers(rows: readonly (readonly unknown[])[]) {
   return {
     workers,
     /** Department and section that the workbook names, to propose a unit and a reception point. */
-    department: firstOf('phongBan'),
-    section: firstOf('boPhan'),
+    department: departments[0] ?? '',
+    section: sections[0] ?? '',
     notes,
   }
 }
