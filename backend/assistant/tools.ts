@@ -21,6 +21,7 @@ import { teamsByUnit } from '#sanluong/core/unit-team'
 import { closingDay } from '#sanluong/yield/core/closing-day'
 import { PURCHASES_UNIT } from '#sanluong/yield/core/harvest-days'
 import { POINT_DAYS, type PointDay, YIELD_STATE, type YieldState } from '#records/yield-tables'
+import { lotWeight } from '#sanxuat/lots/core/finished-lots'
 import type { AppLink, ChartSpec, DataGroup, ReportDescriptor } from '#utils/assistant/protocol'
 import { addDays, daysFrom, showDay, timeOf, today } from '#utils/dates'
 import type { Cell } from '#utils/papers/excel'
@@ -227,11 +228,11 @@ const lotsTool: Tool = {
         !deletedAt && source !== 'nhap_ngoai' && who.seesFactory(factory) && (!nhaMay || factory === nhaMay),
     )
     const groups = new Map<string, { factory: string; grade: string; count: number; kg: number }>()
-    for (const { factory = '', product, grade, totalWeight, weightKg } of lots) {
+    for (const { factory = '', product, grade, ...lot } of lots) {
       const name = productName(product || grade) || '—'
       const key = `${factory}|${name}`
       const group = groups.get(key) ?? { factory, grade: name, count: 0, kg: 0 }
-      groups.set(key, { ...group, count: group.count + 1, kg: group.kg + (totalWeight ?? weightKg ?? 0) })
+      groups.set(key, { ...group, count: group.count + 1, kg: group.kg + lotWeight(lot) })
     }
     const rows = [...groups.values()].sort(byText(({ factory, grade }) => `${factory} ${grade}`))
     const codes = [...new Set(rows.map(({ factory }) => factory))]

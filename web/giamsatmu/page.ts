@@ -5,7 +5,7 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { COL, type CycleStart } from '#records/garden'
-import type { ReceptionPoint, Unit } from '#records/units'
+import { type ReceptionPoint, type Unit, unitPrefix } from '#records/units'
 import { hasLeft, type Worker } from '#records/workers'
 import { DEFAULT_CYCLE_START } from '#sanluong/core/constants'
 import { formerTeams } from '#sanluong/core/unit-team'
@@ -97,7 +97,7 @@ export async function loadMaster() {
     ])
     refill(
       DOIS,
-      units.map(({ id, idphongban, ten_doi, ten, tenCu, tenTu, prefix, maLoPrefix }) => {
+      units.map(({ id, idphongban, ten_doi, ten, tenCu, tenTu, ...unit }) => {
         const code = codeOf(idphongban, id)
         return {
           docId: id,
@@ -105,7 +105,7 @@ export async function loadMaster() {
           ten_doi: ten_doi || ten || code,
           tenCu,
           tenTu,
-          prefix: prefix || maLoPrefix || '',
+          prefix: unitPrefix(unit),
         }
       }),
     )

@@ -59,6 +59,9 @@ export interface HarvestRecord {
   nongTruong?: string
 }
 
+/** The vehicle as the weighbridge wrote it. */
+export const weighedPlate = ({ soXe, vehicleNo }: Pick<HarvestRecord, 'soXe' | 'vehicleNo'>) => soXe || vehicleNo || ''
+
 const kg = (label: string) => ({ ...LOAD_KG, label })
 
 /** A purchase truck that somebody types in; what Wex accepted is taken as it says. */

@@ -51,6 +51,10 @@ interface TimeInTeam {
   truoc?: TimeInTeam
 }
 
+/** Beginning of the codes of the unit's lots: "VA"; '' when none is set, or the stored one was emptied. */
+export const unitPrefix = (unit: Pick<Unit, 'prefix' | 'maLoPrefix'> | null | undefined) =>
+  (unit?.prefix ?? unit?.maLoPrefix ?? '').trim().toUpperCase()
+
 /** Everything else is a department. */
 export const isProductionTeam = ({ loai_donvi }: Pick<Unit, 'loai_donvi'>) => (loai_donvi || 'sanxuat') === 'sanxuat'
 

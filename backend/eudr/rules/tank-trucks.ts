@@ -3,7 +3,15 @@ import { centrifugeDays, feedsOf, freeKg, heldElsewhere, TOLERANCE } from '#eudr
 import { SUBTYPE } from '#eudr/blending/core/fills'
 import { areaConflict, areaOf, DAYS_AROUND, holderOf, keyOfRef, usedTrucks } from '#eudr/blending/core/tanks'
 import { hasGardens, recordsOfDay, teamCatalog, type Truck, truckList } from '#eudr/trucks/core/truck-days'
-import { type Allocation, BLENDING, type BlendingTank, CENTRIFUGE_DAYS, type Fill, type Tank } from '#records/blending'
+import {
+  type Allocation,
+  BLENDING,
+  type BlendingTank,
+  CENTRIFUGE_DAYS,
+  type Fill,
+  type Tank,
+  plateOfTruck,
+} from '#records/blending'
 import { COL } from '#records/garden'
 import { addDays, isDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
@@ -79,7 +87,7 @@ export function takesOnce(ask: Ask): boolean {
     known,
   )
   return more.every((ref) => {
-    const name = `Xe ${ref.vehicleNo || ref.soXe || ''} (${SUBTYPE[ref.kind] ?? ref.kind})`
+    const name = `Xe ${plateOfTruck(ref)} (${SUBTYPE[ref.kind] ?? ref.kind})`
     insist(known.has(ref.deliveryId ?? ''), `${name}: ${UNKNOWN}`)
     const isTwice = is.filter((one) => idOf(one) === idOf(ref)).length > 1
     const holder = holderOf(used, { id: ref.deliveryId, key: keyOfRef(ref) }, ref.kind) ?? (isTwice && 'ngăn này')

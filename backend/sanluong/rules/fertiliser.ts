@@ -15,6 +15,7 @@ import {
 } from '#records/fertiliser'
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
+import { type Unit, unitPrefix } from '#records/units'
 import { lotKeyOf } from '#sanluong/core/lot-key'
 import { companyStructure, overdose, fertiliserPlanId, thucHien } from '#sanluong/fertiliser/calculations'
 import { beyondLotArea } from '#sanluong/lots/core/worked-area'
@@ -28,14 +29,13 @@ import { holdsAll, insist, noFault, noteUnless } from '#backend/rules/refusal'
 
 const admin = (ask: Ask) => ask.may('garden.manage')
 
-const codeOf = (unit: Ask['doc'] | undefined) => String(unit?.prefix ?? unit?.maLoPrefix ?? '').toUpperCase()
 const teamCode = (ask: Ask, teamId: unknown) =>
-  codeOf(teamId ? (ask.get(`${COL.doi}/${teamId as string}`) ?? undefined) : undefined)
+  unitPrefix(teamId ? (ask.get(`${COL.doi}/${teamId as string}`) as Unit | null) : null)
 
 /** Vouchers and imports of former years name their team by its code alone. */
 function withTeam(ask: Ask, record: Ask['doc']) {
   if (!record || record.idphongban || !record.doi) return record
-  const unit = ask.earlier(COL.doi, 'ten_doi', '>=', '').find((one) => codeOf(one) === record.doi)
+  const unit = ask.earlier(COL.doi, 'ten_doi', '>=', '').find((one) => unitPrefix(one) === record.doi)
   return unit ? { ...record, idphongban: unit.idphongban ?? unit.id } : record
 }
 

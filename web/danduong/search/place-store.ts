@@ -1,7 +1,7 @@
 // Reception points and company sites: from the device at once, anew for who is signed in and has a network.
 import { page } from '#danduong/page'
 import { RECEPTION_PLACES, type ReceptionPlace } from '#records/reception-places'
-import type { Unit } from '#records/units'
+import { type Unit, unitPrefix } from '#records/units'
 import type { Lot } from '#danduong/routing/route'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { listMay, type Site } from '#utils/map/known-sites'
@@ -45,7 +45,7 @@ async function teamLetters() {
     const { db } = await import('#danduong/documents')
     const { CatalogCache } = await import('#utils/lists/catalog-cache')
     for (const unit of await CatalogCache.list<Unit>(db, 'cansanluong_doi')) {
-      const prefix = (unit.prefix || unit.maLoPrefix || '').toUpperCase()
+      const prefix = unitPrefix(unit)
       const id = unit.idphongban || unit.id
       letters.set(id, DOI_TEN[prefix] ? prefix : teamLettersIn(unit.ten_doi) || teamLettersIn(id))
     }

@@ -6,10 +6,10 @@ import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { empty, redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
-import type { Fill, TankStatus, VehicleRef } from '#records/blending'
+import { type Fill, type TankStatus, type VehicleRef, plateOfTruck } from '#records/blending'
 import { COMPARTMENTS } from '#eudr/constants'
 import { categoryNames } from '#eudr/blending/core/compartments'
-import { findTruck, plateOfRef, type RefState, stateOfRef } from '#eudr/blending/core/fill-trucks'
+import { findTruck, type RefState, stateOfRef } from '#eudr/blending/core/fill-trucks'
 import { SUBTYPE, sumsOf } from '#eudr/blending/core/fills'
 import { compartmentTotals, drcOf } from '#eudr/blending/core/tanks'
 import { EudrToll } from '#eudr/toll/toll'
@@ -255,7 +255,7 @@ function truck(fill: Fill, ref: VehicleRef, mark: RefState, [index, nth]: [numbe
   return html`<tr class=${mark === 'moCoi' ? 'table-warning' : mark === 'chuaTai' ? 'table-info' : ''}>
     <td class="k-num" style="flex:none">${nth + 1}</td>
     <td style="flex:1 0 75%">
-      <strong>${plateOfRef(ref) || d?.soXe || '—'}</strong>
+      <strong>${plateOfTruck(ref) || d?.soXe || '—'}</strong>
       ${
         mark
           ? html`<span class="px-1 rounded ${marks[mark].look}" title=${marks[mark].why}>${marks[mark].label}</span>`

@@ -1,8 +1,8 @@
 // The intakes of the open compartment: their trucks with what each brought, and trucks taken out again.
 import { ask } from '#components/dialog'
 import { redraw } from '#components/screens'
-import type { Fill, VehicleRef } from '#records/blending'
-import { dayOfRef, type DayRecords, dayRecords, findTruck, plateOfRef } from '#eudr/blending/core/fill-trucks'
+import { type Fill, type VehicleRef, plateOfTruck } from '#records/blending'
+import { dayOfRef, type DayRecords, dayRecords, findTruck } from '#eudr/blending/core/fill-trucks'
 import { kgOfKind, withoutTruck } from '#eudr/blending/core/fills'
 import { union } from '#eudr/blending/core/tanks'
 import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks/trucks'
@@ -78,7 +78,7 @@ export const fillList = {
     const ref = fill?.vehicleRefs?.[truckIndex]
     if (!fill || !ref) return
     const kg = kgOfRef(ref, fill)
-    const plate = plateOfRef(ref) || findTruck(ref, fill, truckSources).d?.soXe || '?'
+    const plate = plateOfTruck(ref) || findTruck(ref, fill, truckSources).d?.soXe || '?'
     const name = ref.ngay ? `${plate} · ${showDay(ref.ngay)}` : plate
     const text = kg
       ? `Gỡ xe ${name} khỏi đợt nhập này?\n\nKL của đợt sẽ trừ đi ${showNumber(kg.fresh)} kg tươi · ${showNumber(kg.dry)} kg khô.`

@@ -2,7 +2,7 @@
 // from farm to farm and, after replanting, from planting to planting: farm, lot name and planting year decide together.
 import type { Lot } from '#records/lots'
 import { teams } from '#records/teams'
-import type { Unit } from '#records/units'
+import { type Unit, unitPrefix } from '#records/units'
 import { plantingYearOf, lotKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { unaccented, normCode } from '#utils/text'
 
@@ -44,7 +44,7 @@ function farmOfName(name: unknown): string {
 }
 
 export const farmOfUnit = (unit: CatalogUnit) =>
-  normCode(farmOfCode(unit.prefix || unit.maLoPrefix)) || farmOfName(unit.ten_doi || unit.id)
+  normCode(farmOfCode(unitPrefix(unit))) || farmOfName(unit.ten_doi || unit.id)
 
 export const farmOfFeature = (teamCode: unknown, lotCode: unknown) =>
   normCode(farmOfCode(teamCode) ?? farmOfCode(lotCode)) || farmOfName(teamCode)

@@ -1,6 +1,6 @@
 // Names of units, reception points and workers, and the way back from a written name to its code.
 import { ALLDOIS, ENDED_TEAMS, catalogVersion, TOS, ENDED_POINTS, WORKERS } from '#sanluong/page'
-import { isProductionTeam } from '#records/units'
+import { isProductionTeam, unitPrefix } from '#records/units'
 import { teams, type TeamPrefix } from '#records/teams'
 import type { Worker } from '#records/workers'
 import { tenDiemTN } from '#utils/map/reception-points'
@@ -37,11 +37,7 @@ export const toName = (code?: string | null) => tenDiemTN(toNameGoc(code))
 export const toNameGoc = (code?: string | null) => (receptionPointOf(code) ?? formerPointOf(code))?.ten_to ?? ''
 export const workerName = (code?: string | null) => workerOf(code)?.ten_nhanvien ?? ''
 
-/** Beginning of the codes of the team's lots: "VA"; '' when none is set, or the stored one was emptied. */
-export const doiPrefix = (team?: string | null) => {
-  const unit = unitOf(team)
-  return (unit?.prefix ?? unit?.maLoPrefix ?? '').toUpperCase()
-}
+export const doiPrefix = (team?: string | null) => unitPrefix(unitOf(team))
 
 export const isProductionUnit = isProductionTeam
 

@@ -4,6 +4,7 @@ import { redraw } from '#components/screens'
 import { FERTILISER_PLANS, type LotPlan } from '#records/fertiliser'
 import type { Lot } from '#records/lots'
 import { lotKeyOf } from '#sanluong/core/lot-key'
+import { plantingYear } from '#sanluong/lots/core/lot-entries'
 import { currentLotKey } from '#sanluong/lots/lot-codes'
 import { LOS } from '#sanluong/page'
 import { collection, db, getDocsFromServer, query, where, writeBatch } from '#utils/db'
@@ -46,7 +47,7 @@ export function newPlanFor(lot: Lot & { id: string }, last: LotPlan | undefined)
     doi: teamCodeOf(lot.idphongban),
     idphongban: lot.idphongban ?? '',
     idbophan: lot.idbophan ?? '',
-    namTrong: String(lot.namTrong ?? lot.nam_trong ?? ''),
+    namTrong: plantingYear(lot),
     dt: round(Number(lot.dienTich) || 0, 4),
     dtGiam: 0,
     vc: isStill ? last.vc : own,

@@ -21,6 +21,7 @@ import {
 } from '#records/fertiliser'
 import type { Lot } from '#records/lots'
 import { nameOfPerson } from '#records/personnel'
+import { unitPrefix } from '#records/units'
 import { lotKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { doiName } from '#sanluong/core/names'
 import { DOIS, catalogVersion, LOS } from '#sanluong/page'
@@ -215,10 +216,7 @@ keepPresent(programme, 'nam', thisYear, {
 // ---- teams and lots
 
 /** Code of a team by its id: the beginning of its lot codes. '' : the team takes no part. */
-export const teamCodeOf = (teamId: string | undefined) => {
-  const team = DOIS.find((one) => one.idphongban === teamId)
-  return (team?.prefix ?? team?.maLoPrefix ?? '').toUpperCase()
-}
+export const teamCodeOf = (teamId: string | undefined) => unitPrefix(DOIS.find((one) => one.idphongban === teamId))
 export const teamIdOf = (code: string) =>
   DOIS.find(({ idphongban }) => teamCodeOf(idphongban) === code)?.idphongban ??
   programme.plans.find(({ doi }) => doi === code)?.idphongban ??

@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { ask } from '#components/dialog'
+import { unitPrefix } from '#records/units'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { markField } from '#components/fields/field-marks'
@@ -15,7 +16,7 @@ import { thisMoment } from '#utils/dates'
 import { db, doc, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { unitPrefix, unitFault } from './core/unit-rules'
+import { unitFault } from './core/unit-rules'
 
 /** `field`: where it was typed; it shows the stored letters again when they stay. */
 export async function savePrefix(id: string, typed: string, field?: HTMLInputElement) {

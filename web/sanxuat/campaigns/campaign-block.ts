@@ -13,6 +13,7 @@ import {
 } from '#sanxuat/campaigns/core/campaign-oven'
 import { type CampaignWindow, campaignWindows, windowDays } from '#sanxuat/campaigns/core/campaign-windows'
 import { DAY_MINUTES, dayNumber, dayOfNumber, timeAfter } from '#sanxuat/core/clock'
+import { readingStart } from '#sanxuat/drying/core/oven-log'
 import { campaignLabel, compartmentKey, dryingTrolleys, mainCampaign } from '#sanxuat/lines/core/line-days'
 import { productionShifts } from '#sanxuat/shifts/shift-plans'
 import { ovenCapacity } from '#sanxuat/drying/drying-block'
@@ -222,7 +223,7 @@ export const logRows = (line: string) =>
     'log',
     stagesWithOven(line).flatMap(({ tempLog }) => tempLog ?? []),
     ['date', 'from', 'to', 'burner1', 'burner2'],
-    ({ date = '', from, time = '' }) => `${date} ${from ?? time}`,
+    (row) => `${row.date ?? ''} ${readingStart(row)}`,
   )
 
 /** Temperatures of the production day in view; older campaigns did not name their day. */

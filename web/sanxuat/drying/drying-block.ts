@@ -11,6 +11,7 @@ import {
   trolleyMinutes,
 } from '#sanxuat/drying/core/drying-days'
 import { recordLoads } from '#sanxuat/crumbing/core/filled-trolleys'
+import { readingStart, burnersOf } from '#sanxuat/drying/core/oven-log'
 import { inRun } from '#sanxuat/drying/core/oven-run'
 import { minuteOnSheet } from '#sanxuat/rolling/core/rolling-order'
 import { DAY_MINUTES } from '#sanxuat/core/clock'
@@ -310,33 +311,32 @@ export interface LogRow {
   burner2: number | null
 }
 
-const startOf = (row: TemperatureRow) => row.from ?? row.time ?? ''
-
 /** Of all sheets of the line, each time once, in the order of the run. */
 export function storedLog(line: string): TemperatureRow[] {
   const rows = new Map<string, TemperatureRow>()
   for (const row of dryingStages(line).flatMap(({ tempLog }) => tempLog ?? []))
-    if (!rows.has(startOf(row))) rows.set(startOf(row), row)
+    if (!rows.has(readingStart(row))) rows.set(readingStart(row), row)
   const start = minutesOf(storedOven(line).ovenStartTime)
-  const order = (row: TemperatureRow) => inRun(startOf(row), start) ?? Infinity
+  const order = (row: TemperatureRow) => inRun(readingStart(row), start) ?? Infinity
   return [...rows.values()].sort((a, b) => order(a) - order(b) || 0)
 }
 
 export function logRows(line: string): LogRow[] {
   const { log, logRemoved } = dryingDraft()
-  const stored = storedLog(line).map((row) => ({ place: `log|${line}|${startOf(row)}`, stored: row }))
+  const stored = storedLog(line).map((row) => ({ place: `log|${line}|${readingStart(row)}`, stored: row }))
   const rows = [...stored.filter(({ place }) => !logRemoved.has(place)), ...log.filter((one) => one.line === line)]
   return rows.map((row): LogRow => {
     const { place } = row
     const before = 'stored' in row ? row.stored : undefined
+    const { b1, b2 } = burnersOf(before ?? {})
     const value = (column: string, from: unknown) => typed().value(place, column, from)
     return {
       place,
       stored: before,
-      from: value('from', before ? startOf(before) : '') as string,
+      from: value('from', readingStart(before ?? {})) as string,
       to: value('to', before?.to ?? '') as string,
-      burner1: value('burner1', before?.burner1 ?? before?.b1 ?? null) as number | null,
-      burner2: value('burner2', before?.burner2 ?? before?.b2 ?? null) as number | null,
+      burner1: value('burner1', b1) as number | null,
+      burner2: value('burner2', b2) as number | null,
     }
   })
 }

@@ -6,6 +6,7 @@ import type { TemperatureRow } from '#records/line-records'
 import { OVEN_DAYS, type OvenDay, ovenDayId } from '#records/oven-days'
 import { LINE_STAGES } from '#records/production-stages'
 import { trolleyKey } from '#sanxuat/drying/core/drying-days'
+import { readingStart } from '#sanxuat/drying/core/oven-log'
 import { dryingTrolleys, productionDay } from '#sanxuat/lines/core/line-days'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
@@ -211,7 +212,6 @@ async function planBlock(block: DryingBlock) {
 // ---- writing
 
 const numberOf = ({ trolleyNo }: DryingTrolley) => Number(trolleyNo)
-const startOf = ({ from, time }: TemperatureRow) => from ?? time
 
 /** `stored`: the sheet as it is at this moment. `both` hears of trolleys for which somebody else has entered other times. */
 function dataOf(
@@ -234,9 +234,9 @@ function dataOf(
   }
   if (log) {
     const theirs = stored.stageData?.say?.tempLog ?? []
-    const known = new Set(theirs.map(startOf))
-    const all = [...theirs, ...log.before.filter((row) => !known.has(startOf(row)))]
-    stage.tempLog = mergeRows(log.before, log.now, all, startOf)
+    const known = new Set(theirs.map(readingStart))
+    const all = [...theirs, ...log.before.filter((row) => !known.has(readingStart(row)))]
+    stage.tempLog = mergeRows(log.before, log.now, all, readingStart)
   }
   Object.assign(stage, { updatedAt, updatedBy: me.id || null, updatedByName: me.name })
   const dries = trolleys?.some(({ timeIn }) => timeIn)
@@ -264,7 +264,7 @@ async function ovenDays(transaction: Transaction, jobs: readonly Job[]) {
       const { ovenOffTime: _off, ...times } = oven ?? {}
       const data = {
         ...Object.fromEntries(Object.entries(times).map(([field, value]) => [field, value || null])),
-        ...(log && { tempLog: mergeRows(log.before, log.now, stored?.tempLog ?? [], startOf) }),
+        ...(log && { tempLog: mergeRows(log.before, log.now, stored?.tempLog ?? [], readingStart) }),
         updatedAt: serverTimestamp(),
         updatedBy: me.id || null,
         updatedByName: me.name,

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
 import type { DryingStage, DryingTrolley } from '#records/line-records'
+import { readingStart } from '#sanxuat/drying/core/oven-log'
 import { campaignSpan } from '#sanxuat/lines/core/line-days'
 import { stampProductionDays } from './trolley-days'
 import { numberInput, timeInput } from '#sanxuat/processing/form-fields'
@@ -228,7 +229,7 @@ registerRows('say', {
   },
   shared: {
     trolleyDrying: ({ trolleyNo }) => trolleyNo,
-    tempLog: ({ from, time }) => from ?? time,
+    tempLog: readingStart,
   },
   together: (transaction) =>
     hasCampaignTrolleys() ? Promise.resolve(() => {}) : storeOvenDay(transaction, ovenData()),

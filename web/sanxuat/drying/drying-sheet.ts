@@ -1,6 +1,7 @@
 // What the drying section of a line record's form holds: its trolleys, the times of the oven, the log of temperatures.
 import type { DryingStage, DryingTrolley, LineRecord, TemperatureRow, TrolleyShift } from '#records/line-records'
 import { recordLoads, type TransferTrolley, type TrolleyLoad } from '#sanxuat/crumbing/core/filled-trolleys'
+import { readingStart, burnersOf } from '#sanxuat/drying/core/oven-log'
 import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
 import type { OvenTimes } from '#sanxuat/drying/core/oven-run'
 import { EARLY_START } from '#sanxuat/rolling/core/rolling-windows'
@@ -102,12 +103,13 @@ export const rowOf = (trolley: Partial<DryingTrolley>, more: Partial<DryingRow> 
 
 export const logRowOf = (row: TemperatureRow, stored?: TemperatureRow): LogRow => {
   const shown = (reading: unknown) => String(readNumber(reading) ?? '').replace('.', ',')
+  const { b1, b2 } = burnersOf(row)
   return {
     key: ++keys,
-    from: row.from ?? row.time ?? '',
+    from: readingStart(row),
     to: row.to ?? '',
-    burner1: shown(row.burner1 ?? row.b1),
-    burner2: shown(row.burner2 ?? row.b2),
+    burner1: shown(b1),
+    burner2: shown(b2),
     stored,
   }
 }

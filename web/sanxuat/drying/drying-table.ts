@@ -1,6 +1,7 @@
 // The drying tables of a day: for each line its oven, the temperatures of the burners, and the trolleys on their way through.
 import { html, nothing } from 'lit-html'
 import { ovenFigures } from '#sanxuat/core/usual-parameters'
+import { readingStart, burnersOf } from '#sanxuat/drying/core/oven-log'
 import { toolButton } from '#sanxuat/processing/table-tool'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { dataset } from '#components/fields/dataset'
@@ -90,22 +91,23 @@ function temperatures(line: string) {
   const readonly = !mayWrite()
   const row = ({ place, stored, from }: LogRow, at: number) => {
     const name = from || `khung ${at + 1}`
-    const burner = (column: 'burner1' | 'burner2', label: string) =>
-      typed().cell(place, column, stored?.[column] ?? stored?.[column === 'burner1' ? 'b1' : 'b2'] ?? null, {
+    const { b1, b2 } = burnersOf(stored ?? {})
+    const burner = (column: 'burner1' | 'burner2', reading: number | null, label: string) =>
+      typed().cell(place, column, reading, {
         kind: 'number',
         label: `${label} (°C), ${name}`,
         ...ovenFigures.burner,
         readonly,
       })
     return html`<tr id="sytl_${line}_${at}">
-      ${typed().cell(place, 'from', stored ? (stored.from ?? stored.time ?? '') : '', {
+      ${typed().cell(place, 'from', readingStart(stored ?? {}), {
         kind: 'time',
         label: `Từ giờ, ${name}`,
         data: { log: place },
         readonly,
       })}
       ${typed().cell(place, 'to', stored?.to ?? '', { kind: 'time', label: `Đến giờ, ${name}`, readonly })}
-      ${burner('burner1', 'Đầu đốt 1')} ${burner('burner2', 'Đầu đốt 2')}
+      ${burner('burner1', b1, 'Đầu đốt 1')} ${burner('burner2', b2, 'Đầu đốt 2')}
       <td class="text-center">
         ${
           readonly

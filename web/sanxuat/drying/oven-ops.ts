@@ -1,6 +1,7 @@
 // The day of an oven, which all records whose trolleys go through it share: its times, its interval, its temperatures.
 import { LINE_RECORDS, type DryingStage, type LineRecord, type TemperatureRow } from '#records/line-records'
 import { OVEN_DAYS, type OvenDay, ovenDayId } from '#records/oven-days'
+import { readingStart } from '#sanxuat/drying/core/oven-log'
 import { inRun } from '#sanxuat/drying/core/oven-run'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { openedSheet } from '#sanxuat/processing/form-rows'
@@ -63,11 +64,10 @@ export async function loadShared(): Promise<OvenDay | null> {
 }
 
 const isEmpty = (value: unknown) => value === null || value === undefined || value === ''
-export const startOf = (row: TemperatureRow) => row.from ?? row.time
 
 /** The log in the order of the run. */
 export function logInOrder(log: readonly TemperatureRow[], start: string | null | undefined): TemperatureRow[] {
-  const minute = (row: TemperatureRow) => inRun(startOf(row), minutesOf(start)) ?? Infinity
+  const minute = (row: TemperatureRow) => inRun(readingStart(row), minutesOf(start)) ?? Infinity
   return [...log].sort((one, other) => minute(one) - minute(other) || 0)
 }
 
@@ -79,7 +79,7 @@ export function ovenRunOf(stage: DryingStage | undefined, day: OvenDay | null): 
   const later = Date.parse(stage?.updatedAt ?? '') > (instantOf(day?.updatedAt)?.getTime() ?? 0) + 60_000
   const [first, second] = later ? [stage, day] : [day, stage]
   const [readings, more] = [first?.tempLog ?? [], second?.tempLog ?? []]
-  const missing = more.filter((row) => !readings.some((one) => startOf(one) === startOf(row)))
+  const missing = more.filter((row) => !readings.some((one) => readingStart(one) === readingStart(row)))
   const run = {
     ovenStartTime: first?.ovenStartTime || second?.ovenStartTime,
     ovenReadyTime: first?.ovenReadyTime || second?.ovenReadyTime,
@@ -103,8 +103,8 @@ export function ovenChanges(stored: OvenDay | undefined, now: OvenData, opened: 
   }
   const [log, theirs] = [now.tempLog ?? [], stored?.tempLog ?? []]
   const merged = opened
-    ? mergeRows(opened.tempLog, log, theirs, startOf)
-    : [...theirs, ...log.filter((row) => !theirs.some((one) => startOf(one) === startOf(row)))]
+    ? mergeRows(opened.tempLog, log, theirs, readingStart)
+    : [...theirs, ...log.filter((row) => !theirs.some((one) => readingStart(one) === readingStart(row)))]
   const tempLog = logInOrder(merged as TemperatureRow[], now.ovenStartTime)
   if (!stored || !isEqual(tempLog, theirs)) changes.tempLog = tempLog
   return changes

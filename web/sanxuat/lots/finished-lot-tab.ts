@@ -190,7 +190,7 @@ const columns = (trash: boolean): (PlainColumn<FinishedLot> | false)[] => [
   {
     label: 'KL (kg)',
     number: true,
-    show: (lot) => showNumber(lot.totalWeight ?? lot.weightKg),
+    show: (lot) => showNumber(lotWeight(lot) || undefined),
     sum: lotWeight,
     phone: 'first',
   },

@@ -8,7 +8,7 @@ import { type PlainColumn, table } from '#components/tables/plain-table'
 import { unroll } from '#components/tables/unroll'
 import { DELIVERY_NOTES, type DeliveryNote } from '#records/delivery-notes'
 import { FACTORY_RECEIPTS, type FactoryReceipt } from '#records/factory-receipts'
-import { HARVEST, type HarvestRecord } from '#records/harvest'
+import { HARVEST, type HarvestRecord, weighedPlate } from '#records/harvest'
 import { drcGap, drcMeans, type DrcPair, drcPairs, receiptsOf } from '#sanxuat/reception/core/receipts'
 import { SanxuatFactories } from '#sanxuat/page'
 import { answered, collection, db, getDocs, orderBy, query, type QueryConstraint, where } from '#utils/db'
@@ -60,9 +60,7 @@ async function pairsOf(wanted: string, factory: string) {
     receiptsOf(day, trucks.get(day) ?? [], receipts.get(day) ?? [], isHere),
   )
   // A load that another factory weighed is nothing to look for here.
-  const elsewhere = new Set(
-    harvest.flatMap((one) => (isHere(one) ? [] : `${one.importDate} ${one.soXe ?? one.vehicleNo}`)),
-  )
+  const elsewhere = new Set(harvest.flatMap((one) => (isHere(one) ? [] : `${one.importDate} ${weighedPlate(one)}`)))
   return drcPairs(notes, all, wanted).filter(
     ({ factory: found, day, vehicle }) => found !== null || !elsewhere.has(`${day} ${vehicle}`),
   )

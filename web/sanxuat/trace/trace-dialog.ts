@@ -7,9 +7,8 @@ import { filterSelect } from '#components/fields/select-field'
 import { table } from '#components/tables/plain-table'
 import { failure, redraw, skeleton } from '#components/screens'
 import { readerOf } from '#components/tables/reading'
-import { plateOfRef } from '#eudr/blending/core/fill-trucks'
 import { isCompartment, tankLabel } from '#eudr/blending/core/tanks'
-import { BLENDING, type Tank } from '#records/blending'
+import { BLENDING, type Tank, plateOfTruck } from '#records/blending'
 import { type DryingTrolley, LINE_RECORDS, type LineRecord, type TroughLink } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { BATCH_STAGES, LINE_STAGES, type Stage, type StageEntry, type StageParams } from '#records/production-stages'
@@ -89,14 +88,14 @@ const percent = (drc: number | undefined) => (drc ? drc.toFixed(1) : '')
 const filledInto = ({ fills, vehicleRefs = [] }: Tank): TracedTruck[] =>
   fills?.length
     ? fills.map(({ date, freshKg, drc, plotCodes = [], vehicleRefs: trucks = [], transportVehicle }) => ({
-        soXe: `${showShortDay(date)}: ${names(trucks.map(plateOfRef)) || transportVehicle || '?'}`,
+        soXe: `${showShortDay(date)}: ${names(trucks.map(plateOfTruck)) || transportVehicle || '?'}`,
         kg: freshKg,
         drc: percent(drc),
         doi: names(trucks.map(({ doi, donVi }) => doi || donVi)),
         garden: plotCodes.join(', '),
       }))
     : vehicleRefs.map((ref) => ({
-        soXe: plateOfRef(ref) || '?',
+        soXe: plateOfTruck(ref) || '?',
         kg: ref.freshKg ?? 0,
         drc: percent(ref.drc),
         doi: ref.doi || ref.donVi || '',

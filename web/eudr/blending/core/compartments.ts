@@ -1,5 +1,5 @@
 // Storage compartments: their numbers and cycles, what they are called, and what is suspicious about them.
-import type { BinCategory, Fill, Tank } from '#records/blending'
+import { type BinCategory, type Fill, type Tank, plateOfTruck } from '#records/blending'
 import { TOLL_CATEGORIES } from '#records/toll'
 import { yearIfOlder } from '#utils/dates'
 import { keyOfRef } from './tanks'
@@ -23,7 +23,7 @@ export const binKey = ({ binNumber, binCycle, binYear }: Pick<Tank, 'binNumber' 
 
 /** The vehicles that filled it, each once. */
 export const platesOf = ({ vehicleRefs = [] }: Tank) =>
-  [...new Set(vehicleRefs.map(({ vehicleNo, soXe }) => vehicleNo || soXe || '').filter(Boolean))].sort()
+  [...new Set(vehicleRefs.map(plateOfTruck).filter(Boolean))].sort()
 
 export const tripsOf = ({ vehicleRefs = [] }: Tank) => new Set(vehicleRefs.map(keyOfRef)).size
 

@@ -1,6 +1,6 @@
 // The weigh record of a truck that an intake names. Records get new ids with every import, old intakes stored none, and the
 // list of a day's trucks leaves some records out: plate and day tell the truck then, if they tell one.
-import type { Fill, VehicleRef } from '#records/blending'
+import { type Fill, type VehicleRef, plateOfTruck } from '#records/blending'
 import type { HarvestRecord } from '#records/harvest'
 import { normCode } from '#utils/text'
 import { readTruck, type Truck } from '#eudr/trucks/core/truck-days'
@@ -25,7 +25,6 @@ export function dayRecords(records: readonly (Partial<HarvestRecord> & { id: str
 }
 
 export const dayOfRef = (ref: VehicleRef, { date }: Pick<Fill, 'date'>) => String(ref.ngay || date || '').slice(0, 10)
-export const plateOfRef = ({ vehicleNo, soXe }: VehicleRef) => vehicleNo || soXe || ''
 
 /** Several records of one plate are never guessed: the trip tells, or nothing does. */
 export function onlyMatch<Record extends { trip: string }>(records: readonly Record[], { tripNo }: VehicleRef) {
@@ -54,7 +53,7 @@ export function findTruck(ref: VehicleRef | undefined, fill: Fill, from: Sources
   const records = from.day(dayOfRef(ref, fill))
   const stored = records?.byId.get(deliveryId)
   if (stored) return { d: stored, cach: 'ngay' }
-  const found = onlyMatch(records?.byPlate.get(normCode(plateOfRef(ref))) ?? [], ref)
+  const found = onlyMatch(records?.byPlate.get(normCode(plateOfTruck(ref))) ?? [], ref)
   return found ? { d: found, cach: 'bienso' } : { d: null, cach: '' }
 }
 

@@ -1,6 +1,6 @@
 // Intakes of a compartment: what a truck brings of each kind, trucks that are typed in, a truck taken out again, and what
 // becomes of intakes that two people changed.
-import type { BinCategory, Fill, VehicleRef } from '#records/blending'
+import { type BinCategory, type Fill, type VehicleRef, plateOfTruck } from '#records/blending'
 import { COAGULUM_DRC, DRC_MAX, DRC_MIN, KG_MAX } from '#records/rubber'
 import { TOLL_CATEGORIES, SUBTYPE as kinds, type TollKind } from '#records/toll'
 import { dryRubber } from '#utils/dry-rubber'
@@ -86,8 +86,6 @@ export function doubtOf(trucks: readonly ReadTruck[], correcting: boolean): stri
   return `⚠ ${rare.length} xe có DRC ngoài dải thường gặp 25–75% (${list}).\n\n${correcting ? 'Vẫn lưu đợt nhập?' : 'Vẫn thêm vào ngăn?'}`
 }
 
-const plateOf = ({ vehicleNo, soXe }: VehicleRef) => normCode(vehicleNo || soXe)
-
 /**
  * Typed trucks as they are stored. Each trip of a plate on a day has a number of its own, else the compartment would take
  * two trips for one. `others`: the compartment's other intakes.
@@ -96,7 +94,9 @@ export function typedRefs(trucks: readonly ReadTruck[], ngay: string, others: re
   const taken = new Set(
     others
       .filter(({ date }) => date === ngay)
-      .flatMap(({ vehicleRefs = [] }) => vehicleRefs.map((ref) => `${plateOf(ref)}|${Number(ref.tripNo) || 1}`)),
+      .flatMap(({ vehicleRefs = [] }) =>
+        vehicleRefs.map((ref) => `${normCode(plateOfTruck(ref))}|${Number(ref.tripNo) || 1}`),
+      ),
   )
   const refs = trucks.map(({ plate, fresh, drc, dry }): VehicleRef => {
     let tripNo = 1

@@ -1,7 +1,7 @@
 // A compartment's weights once more from the weigh records of the days on which its trucks came.
-import type { Fill, VehicleRef } from '#records/blending'
+import { type Fill, type VehicleRef, plateOfTruck } from '#records/blending'
 import { normCode } from '#utils/text'
-import { dayOfRef, type DayRecords, type DayTruck, onlyMatch, plateOfRef } from './fill-trucks'
+import { dayOfRef, type DayRecords, type DayTruck, onlyMatch } from './fill-trucks'
 import { kgOfKind, sumsOf } from './fills'
 import { drcOf, vehicleKey } from './tanks'
 
@@ -43,7 +43,7 @@ export interface Reconciled {
 }
 
 /** Both trips of a vehicle may be in doubt on one day: each has its own choice. */
-export const keyOfTrip = (ref: VehicleRef, fill: Fill) => vehicleKey(plateOfRef(ref), dayOfRef(ref, fill), ref.tripNo)
+export const keyOfTrip = (ref: VehicleRef, fill: Fill) => vehicleKey(plateOfTruck(ref), dayOfRef(ref, fill), ref.tripNo)
 
 const coagulum = (truck: DayTruck) => truck.muChen + truck.muDong + truck.muDay
 const number = (value: unknown) => Number(value) || 0
@@ -85,13 +85,13 @@ export function reconcile(
   for (const { ref, fill } of trips) {
     const records = recordsOf(ref, fill)
     const open = (list: Iterable<DayTruck>) => [...list].filter(({ id }) => !used.has(`${id}|${fill.subtype}`))
-    const alike = open(records?.byPlate.get(normCode(plateOfRef(ref))) ?? [])
+    const alike = open(records?.byPlate.get(normCode(plateOfTruck(ref))) ?? [])
     const report = (why: keyof typeof reasons, cands: DayTruck[]) => {
       counters[why]++
       const key = keyOfTrip(ref, fill)
       const current = found.get(ref)
       const all = current && !cands.includes(current) ? [current, ...cands] : cands
-      problems.set(key, { key, ngay: dayOfRef(ref, fill), xe: plateOfRef(ref) || '?', ly: reasons[why], cands: all })
+      problems.set(key, { key, ngay: dayOfRef(ref, fill), xe: plateOfTruck(ref) || '?', ly: reasons[why], cands: all })
     }
     /** Perhaps the plate was written differently: the day's other coagulum of the same team. */
     const others = () =>
@@ -118,7 +118,7 @@ export function reconcile(
         problems.set(key, {
           key,
           ngay: dayOfRef(ref, fill),
-          xe: plateOfRef(ref) || '?',
+          xe: plateOfTruck(ref) || '?',
           ly: 'đã chọn phiếu',
           cands: [record, ...(alike.length ? alike : others())],
         })

@@ -2,7 +2,7 @@
 import type { FinishedLot } from '#records/finished-lots'
 import type { Plot } from '#records/plots'
 import type { TrolleyShare } from '#records/packages'
-import type { BlendingTank, Tank } from '#records/blending'
+import { type BlendingTank, type Tank, plateOfTruck } from '#records/blending'
 import type { LotResult } from '#records/quality-reports'
 import { addDays } from '#utils/dates'
 import type { LotPackage } from '#eudr/lots/core/packages'
@@ -160,8 +160,7 @@ export function tripsOf(tanks: readonly BlendingTank[]): Map<string, Trip> {
   }
   for (const tank of tanks) {
     for (const { ngay, soXe, doi, deliveryId } of tank.allocations ?? []) add(ngay, soXe, doi, deliveryId)
-    for (const one of tank.vehicleRefs ?? [])
-      add(one.ngay, one.vehicleNo || one.soXe, one.doi || one.donVi, one.deliveryId)
+    for (const one of tank.vehicleRefs ?? []) add(one.ngay, plateOfTruck(one), one.doi || one.donVi, one.deliveryId)
   }
   return trips
 }

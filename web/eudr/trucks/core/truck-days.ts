@@ -1,7 +1,7 @@
 // The trucks of a day at the factories: records of the weighbridge with the hand-overs that they carried, purchases apart.
 import { type Handover, HANDOVERS } from '#records/handovers'
 import { FACTORY_RECEIPTS, type FactoryReceipt } from '#records/factory-receipts'
-import { HARVEST, type HarvestRecord } from '#records/harvest'
+import { HARVEST, type HarvestRecord, weighedPlate } from '#records/harvest'
 import type { Unit } from '#records/units'
 import { type Weighing, WEIGHINGS } from '#records/weighings'
 import { teamsByUnit } from '#sanluong/core/unit-team'
@@ -74,7 +74,7 @@ export function readTruck(record: Stored<Partial<HarvestRecord> & Pick<Truck, 'b
   return {
     id: record.id,
     ngay: text(record.importDate || record.ngay || record.date).slice(0, 10),
-    soXe: text(record.soXe || record.vehicleNo),
+    soXe: text(weighedPlate(record)),
     donVi: text(record.donVi || record.idphongban),
     soCt: text(record.soCt),
     muNuoc: number(record.muNuoc),

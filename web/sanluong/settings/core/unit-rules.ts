@@ -1,9 +1,8 @@
 // What two units may never share: their code, their name, and the letters by which the lots of a team are found.
-import type { ReceptionPoint, Unit } from '#records/units'
+import { type ReceptionPoint, type Unit, unitPrefix } from '#records/units'
 import { unaccented } from '#utils/text'
 
 const plain = (text: string | undefined) => unaccented(text ?? '').replace(/\s+/g, '')
-export const unitPrefix = ({ prefix, maLoPrefix }: Partial<Unit>) => (prefix ?? maLoPrefix ?? '').trim().toUpperCase()
 
 /** Who had this name before: the weighbridge, and what it wrote in former months, tell teams apart by their names alone. */
 export const formerlyNamed = (name: string, others: readonly Partial<Unit>[]) =>

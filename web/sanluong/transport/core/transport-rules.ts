@@ -1,8 +1,8 @@
 // What each team's vehicles carried in a month, and to which factory. The weighbridge knows the vehicle and the reception
 // area; of area A01 only the blending tanks tell whether field latex went to the block-rubber or the centrifuge factory.
-import type { BlendingTank } from '#records/blending'
+import { type BlendingTank } from '#records/blending'
 import { factories, type Factory, isFactory } from '#records/factories'
-import type { HarvestRecord } from '#records/harvest'
+import { type HarvestRecord, weighedPlate } from '#records/harvest'
 import { teams as teamNames } from '#records/teams'
 import type { Unit } from '#records/units'
 import { monthOf } from '#utils/dates'
@@ -43,7 +43,7 @@ export interface MonthSource {
 export const acceptanceLine = (id: string, record: Partial<HarvestRecord>): AcceptanceLine => ({
   id,
   ngay: record.importDate || record.ngay || record.date || '',
-  soXe: record.soXe || record.vehicleNo || '',
+  soXe: weighedPlate(record),
   soCt: record.soCt ?? '',
   donVi: record.donVi || record.idphongban || '',
   dvcs: (record.wexDvcs ?? '').toUpperCase(),

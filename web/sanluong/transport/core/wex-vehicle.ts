@@ -1,5 +1,5 @@
 // The vehicle text of the weighbridge: grade, vehicle with its trip letter, further parts ("1-9A-2-TLL").
-import type { HarvestRecord } from '#records/harvest'
+import { type HarvestRecord, weighedPlate } from '#records/harvest'
 import { normCode } from '#utils/text'
 
 /** Last parts that name no outside garden: certified latex. */
@@ -42,4 +42,4 @@ export function readWexVehicle(text: unknown): WexVehicle {
 /** By which trucks and hand-overs compare: "25A2" is the second trip of vehicle 25A, however it was written. */
 export const vehicleKey = (plate: unknown) => normCode(plate).replace(/^(\d+[AT])\d{1,2}$/, '$1')
 
-export const vehicleOfHarvest = ({ soXe, vehicleNo }: HarvestRecord) => readWexVehicle(soXe || vehicleNo)
+export const vehicleOfHarvest = (record: HarvestRecord) => readWexVehicle(weighedPlate(record))

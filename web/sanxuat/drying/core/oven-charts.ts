@@ -4,7 +4,7 @@ import type { TemperatureRow } from '#records/line-records'
 import { daysBetween, minutesOf } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { DAY_MINUTES } from '#sanxuat/core/clock'
-import { burnerStatistics, type TemperaturePoint, temperaturePoints, temperatureSteps } from './oven-log'
+import { burnerStatistics, readingStart, type TemperaturePoint, temperaturePoints, temperatureSteps } from './oven-log'
 import { inRun, type OvenTimes, type OvenTrolley, showDuration } from './oven-run'
 
 export interface ChartTrolley {
@@ -60,7 +60,7 @@ export function ovenChart({ tempLog, trolleys, carried, day, ...times }: ChartSo
   const ovenStart = minutesOf(times.ovenStartTime)
   const ovenReady = inRun(times.ovenReadyTime, ovenStart)
   const entered = trolleys.find(({ overnight }) => !overnight)?.timeIn
-  const start = ovenStart ?? ovenReady ?? minutesOf(tempLog?.[0]?.from ?? tempLog?.[0]?.time ?? entered)
+  const start = ovenStart ?? ovenReady ?? minutesOf(readingStart(tempLog?.[0] ?? {}) || entered)
   const dried = trolleys.flatMap((trolley): ChartTrolley[] => {
     const number = Number.parseInt(String(trolley.trolleyNo), 10)
     const [entry, exit] = [minutesOf(trolley.timeIn), minutesOf(trolley.timeOut)]

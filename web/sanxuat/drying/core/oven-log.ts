@@ -20,14 +20,21 @@ const NEAR = 15
 const UNKNOWN: Temperatures = { b1: null, b2: null }
 const byTime = (a: TemperaturePoint, b: TemperaturePoint) => a.mins - b.mins
 
+/** When a row begins, and what it says of the burners: older rows have other names for both. */
+export const readingStart = ({ from, time }: TemperatureRow) => from ?? time ?? ''
+export const burnersOf = ({ burner1, b1, burner2, b2 }: TemperatureRow): Temperatures => ({
+  b1: burner1 ?? b1 ?? null,
+  b2: burner2 ?? b2 ?? null,
+})
+
 /** Each row gives a point where it begins and one where it ends; an end that is not after its start lies on the next day. */
 export function temperaturePoints(rows: readonly TemperatureRow[] | null | undefined): TemperaturePoint[] {
   const points: TemperaturePoint[] = []
   for (const row of rows ?? []) {
-    const time = row.from ?? row.time ?? ''
+    const time = readingStart(row)
     const mins = minutesOf(time)
     if (mins === null) continue
-    const readings = { b1: row.burner1 ?? row.b1 ?? null, b2: row.burner2 ?? row.b2 ?? null }
+    const readings = burnersOf(row)
     points.push({ time, mins, ...readings })
     const end = minutesOf(row.to)
     if (end !== null) points.push({ time: row.to!, mins: end + (end <= mins ? DAY_MINUTES : 0), ...readings })

@@ -2,6 +2,7 @@
 // for as many intervals as the oven holds trolleys. The run may pass midnight; its times count from the lighting.
 import type { TemperatureRow } from '#records/line-records'
 import type { ShiftEntry } from '#records/shift-schedules'
+import { readingStart, burnersOf } from './oven-log'
 import { fromAbsoluteMinutes, minutesOf, showMinutes } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { DAY_MINUTES } from '#sanxuat/core/clock'
@@ -191,14 +192,14 @@ export function temperaturesOf(
   if (from === null || to === null) return found
   if (to < from) to += DAY_MINUTES
   for (const row of log) {
-    let first = minutesOf(row.from ?? row.time)
+    let first = minutesOf(readingStart(row))
     if (first === null) continue
     let last = minutesOf(row.to) ?? first
     if (last < first) last += DAY_MINUTES
     if (last <= from && first < from) [first, last] = [first + DAY_MINUTES, last + DAY_MINUTES]
     if (first >= to || last <= from) continue
     found.count++
-    const readings = { b1: row.burner1 ?? row.b1 ?? null, b2: row.burner2 ?? row.b2 ?? null }
+    const readings = burnersOf(row)
     for (const burner of ['b1', 'b2'] as const) {
       const reading = readings[burner]
       if (reading === null) continue

@@ -5,6 +5,7 @@
 //   laidOver(stored, arrived(stored, late))    // when they arrive: the fields as they are to be
 import type { DryingTrolley, FilledTrolley, LineRecord, RolledTrough, TemperatureRow } from '#records/line-records'
 import { countsOf } from '#sanxuat/crumbing/core/crumbing-plan'
+import { readingStart } from '#sanxuat/drying/core/oven-log'
 import { rollingsInOrder } from '#sanxuat/rolling/core/rolling-plan'
 import { fieldAt, withFields } from '#utils/documents/field-at'
 import { keyedRows } from '#utils/together/merge'
@@ -27,7 +28,7 @@ const keys: Record<string, (row: any) => unknown> = {
   trolleys: ({ trolleyNo, muongNo, fromBox, toBox }: FilledTrolley) =>
     [Number(trolleyNo), Number(muongNo), fromBox || '', toBox || ''].join(),
   trolleyDrying: ({ trolleyNo, date }: DryingTrolley) => (date ? `${date} ${trolleyNo}` : Number(trolleyNo)),
-  tempLog: ({ date, from, time }: TemperatureRow) => [date, from ?? time].join(),
+  tempLog: (row: TemperatureRow) => [row.date, readingStart(row)].join(),
   linkedBatches: ({ batchId }: { batchId: string }) => batchId,
 }
 

@@ -1,7 +1,7 @@
 // Raw material and product of blending tanks, day by day. Page and server reckon with the same functions, so that a stored
 // day and one that is reckoned on the spot agree.
 import type { BalanceDay, BalanceRow } from '#records/balance-days'
-import type { Tank } from '#records/blending'
+import { type Tank, plateOfTruck } from '#records/blending'
 import type { FinishedLot } from '#records/finished-lots'
 import type { ProductionBatch } from '#records/production-batches'
 import { isCompartment, keyOfAllocation, keyOfRef, ofFactory } from '#eudr/blending/core/tanks'
@@ -135,9 +135,7 @@ export function balanceOfDays({ factory, from, to, tanks, batches, lots, baleWei
 function rowOf(tank: Tank): BalanceRow {
   const { id, code, date, grade = '', sourceType = '', status = 'filling', allocations = [], vehicleRefs = [] } = tank
   const tankNo = Number.parseInt(String(tank.tankNo), 10) || 0
-  const plates = allocations.length
-    ? allocations.map(({ soXe }) => soXe)
-    : vehicleRefs.map(({ vehicleNo, soXe }) => vehicleNo || soXe || '')
+  const plates = allocations.length ? allocations.map(({ soXe }) => soXe) : vehicleRefs.map(plateOfTruck)
   const nl = dryOf(tank)
   return {
     id,

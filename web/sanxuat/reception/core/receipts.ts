@@ -2,7 +2,7 @@
 // how the field's DRC of a load compares with the factory's.
 import type { DeliveryNote } from '#records/delivery-notes'
 import type { FactoryReceipt } from '#records/factory-receipts'
-import type { HarvestRecord } from '#records/harvest'
+import { type HarvestRecord, weighedPlate } from '#records/harvest'
 import type { StoredDate } from '#records/values'
 import { isSameName } from '#sanluong/core/unit-team'
 import { dayOf } from '#utils/dates'
@@ -112,7 +112,7 @@ export function receiptsOf(
       stt,
       receiptNo: `WEX-${day.replaceAll('-', '')}-${stt}`,
       date: day,
-      vehicleNo: record.soXe || record.vehicleNo || '-',
+      vehicleNo: weighedPlate(record) || '-',
       plantation: record.donVi || '',
       materialType: muNuoc > 0 ? 'latex' : 'misc',
       netWeight: muNuoc,

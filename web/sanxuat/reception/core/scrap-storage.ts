@@ -1,6 +1,6 @@
 // Scrap latex on its way from the trucks into storage compartments: its kinds, which weight of a truck each takes, and what
 // of a truck lies in a compartment already.
-import type { HarvestRecord } from '#records/harvest'
+import { type HarvestRecord, weighedPlate } from '#records/harvest'
 import type { ScrapEntry } from '#records/scrap-storage'
 import { round, sum } from '#utils/numbers'
 
@@ -62,7 +62,7 @@ export function scrapTrucks(
     if (source === 'WEX_PURCHASE' || !isHere(record) || trucks.has(ticket)) continue
     trucks.set(ticket, {
       ticket,
-      vehicleNo: record.vehicleNo || record.soXe || '',
+      vehicleNo: weighedPlate(record),
       farm: record.plantation || record.nongTruong || record.donVi || '',
       fresh: { chen: muChen, day: muDay, dong: muDong },
       dry: { chen: qkMuChen, day: qkMuDay, dong: qkMuDong },
