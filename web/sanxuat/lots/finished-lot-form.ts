@@ -1,51 +1,23 @@
 // The form of a finished lot: made by hand or out of the packing stage of a line record, and changed later.
 import { html } from 'lit-html'
-import { askOnce } from '#components/dialog'
 import { type Form, ModalForm } from '#components/forms/modal-form'
-import { drawNow, redraw } from '#components/screens'
+import { redraw } from '#components/screens'
 import { lotSettled } from '#eudr/settled'
 import { gradeKey, products } from '#records/factories'
-import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { logChange } from '#sanxuat/audit'
-import {
-  capacityOf,
-  lotBales,
-  lotDay,
-  lotNumber,
-  lotWeight,
-  makeLotCode,
-  regradedTo,
-  renumberedBy,
-  yearAfter,
-} from '#sanxuat/lots/core/finished-lots'
-import { twinText } from '#sanxuat/lots/core/known-by'
-import { me } from '#utils/me'
-import { sampledEarlier } from './earlier-samples'
-import { nextLotNumber, baleTypeOf, bookRead, catalogs, doubleOf, loadLots, loadPackaging } from './lot-book'
-import { farNumber, suffixOf, takeNumbers } from './lot-book'
-import { balesAfter } from './bales-of-tanks'
-import { balesOfRecords, missingOrigin } from './rubber-source'
-import { mineStays } from '#utils/together/both-told'
+import type { FinishedLot } from '#records/finished-lots'
+import { capacityOf, lotBales, lotDay, lotWeight, regradedTo } from '#sanxuat/lots/core/finished-lots'
+import { nextLotNumber, baleTypeOf, bookRead, loadLots, loadPackaging } from './lot-book'
+import type { TypedLot } from './core/typed-lot'
+import { codeOf, saveTypedLot } from './finished-lot-save'
 import { SxPerm } from '#sanxuat/perm'
-import { collection, db, doc, serverTimestamp } from '#utils/db'
 import { today } from '#utils/dates'
-import { modules } from '#utils/modules'
-import { reasonOf } from '#utils/reason'
 import { notify } from '#utils/notify'
-import { round, showNumber } from '#utils/numbers'
-import { type Settled, withoutSettled } from '#utils/documents/settled'
+import { round } from '#utils/numbers'
+import type { Settled } from '#utils/documents/settled'
 import { settledNow } from '#utils/documents/settled-now'
-import { lotBookState, hasShipped, liveLot, loadFinishedLots, productLabel } from './factory-lots'
-import {
-  baleTypeChoices,
-  nameOfType,
-  palletChoices,
-  sourceChoices,
-  wrapChoices,
-  PACKING_DAY,
-} from './finished-lot-fields'
+import { hasShipped, liveLot, productLabel } from './factory-lots'
+import { baleTypeChoices, palletChoices, sourceChoices, wrapChoices, PACKING_DAY } from './finished-lot-fields'
 import { getFactoryProducts } from '#sanxuat/page'
-import { EudrBales } from '#eudr/lots/bales'
 
 let form: Form | undefined
 /** Of the open form: what was asked already. */
@@ -60,210 +32,23 @@ export const setSourceRecords = (lineRecords: readonly string[]) => void (pendin
 /** The code is part of the form, which draws what it holds. */
 export const updateLotCodePreview = redraw
 
-interface Typed {
-  day: string
-  product: string
-  materialSource: string
-  batchNM: string
-  grade: string
-  bales: number | null
-  weight: number | null
-  baleTypeId: string
-  wrapTypeId: string
-  palletTypeId: string
-  viTriKho: string
-  notes: string
-}
-
-function codeOf({ batchNM = '', materialSource = '' }: Partial<Typed>) {
-  const suffix = suffixOf(materialSource)
-  if (stored?.isRange) return makeLotCode(stored.fromBatchNM ?? '', stored.toBatchNM, suffix)
-  return makeLotCode(batchNM.trim(), undefined, suffix)
-}
-
-function fieldsOf(typed: Typed) {
-  const { day, bales, weight, baleTypeId, wrapTypeId, palletTypeId } = typed
-  const type = baleTypeOf(baleTypeId)
-  // A type that the catalog has lost: the lot still knows how it was packed.
-  const same = !type && !!baleTypeId && baleTypeId === stored?.baleTypeId ? stored : undefined
-  const lost = (id: string, before?: string, name = '') => (id && id === before ? name : '')
-  const { perPackage, packages, baleWeight } = capacityOf(type ?? same)
-  const code = codeOf(typed)
-  return {
-    factory: stored?.factory || modules.currentFactory || '',
-    product: typed.product,
-    batchNM: typed.batchNM,
-    materialSource: typed.materialSource,
-    materialSuffix: suffixOf(typed.materialSource),
-    code,
-    lotCode: code,
-    productionDate: day,
-    packDate: day,
-    year: yearAfter(stored, day),
-    totalBales: bales,
-    soBanh: bales,
-    totalWeight: weight,
-    weightKg: weight,
-    baleTypeId,
-    baleTypeName: type?.name ?? same?.baleTypeName ?? '',
-    balesPerPackage: perPackage,
-    packagesPerLot: packages,
-    baleWeight: baleWeight || (weight && bales ? round(weight / bales, 2) : 0),
-    wrapTypeId,
-    wrapTypeName:
-      nameOfType(catalogs.wrapTypes, wrapTypeId) || lost(wrapTypeId, stored?.wrapTypeId, stored?.wrapTypeName),
-    palletTypeId,
-    palletTypeName:
-      nameOfType(catalogs.palletTypes, palletTypeId) ||
-      lost(palletTypeId, stored?.palletTypeId, stored?.palletTypeName),
-    grade: typed.grade.trim(),
-    viTriKho: typed.viTriKho.trim(),
-    notes: typed.notes.trim(),
-    // A lot that was shipped or bought in stays so.
-    status: stored?.status || 'packed',
-    source: stored?.source || 'sanxuat',
-  }
-}
-
-const plain = (value: unknown) => JSON.stringify(value ?? '')
-/** Only what was changed is written: somebody else may have filled up the lot meanwhile. */
-const changes = (now: Record<string, unknown>, before: Record<string, unknown>) =>
-  Object.fromEntries(Object.entries(now).filter(([name, value]) => plain(value) !== plain(before[name])))
-
-/** A lot out of line records knows its gardens, and its bales are no longer left in the tanks. */
-async function sourceOf({ totalBales, product, grade, materialSource }: ReturnType<typeof fieldsOf>) {
-  if (!pending.length) return {}
-  const sourceLineRecordIds = [...pending]
-  const [origin, hoBanh] = await Promise.all([
-    missingOrigin({ product, grade, materialSource, sourceLineRecordIds }),
-    balesOfRecords(sourceLineRecordIds, totalBales ?? 0),
-  ])
-  return { ...origin, hoBanh, sourceLineRecordIds }
-}
-
-/** A number far from the others, or a count or a weight that does not go with the bale type: 1.440 bales for 144. */
-function doubtsOf({ bales, weight, baleTypeId, batchNM, product, materialSource, day }: Typed) {
-  const number = Number(batchNM)
-  const far =
-    stored && lotNumber(stored) === number
-      ? renumberedBy(day, stored)
-      : farNumber(number, product, materialSource, yearAfter(stored, day))
-  const { lot: capacity, baleWeight } = capacityOf(baleTypeOf(baleTypeId))
-  if (stored?.isRange || (stored && bales === lotBales(stored) && weight === lotWeight(stored)))
-    return [far].filter(Boolean)
-  if (!bales) return [far, weight ? `${showNumber(weight)} kg mà chưa có số bành` : ''].filter(Boolean)
-  const off = weight && baleWeight ? Math.abs(weight / (bales * baleWeight) - 1) : 0
-  const more = stored?.sampled ? bales - (lotBales(stored) ?? bales) : 0
-  return [
-    far,
-    more > 0 ? `Lô đã lấy mẫu: ${showNumber(more)} bành thêm vào chưa được kiểm nghiệm` : '',
-    capacity && bales > capacity ? `${showNumber(bales)} bành, mà một lô đủ là ${showNumber(capacity)}` : '',
-    off > 0.1 ? `${showNumber(weight)} kg cho ${showNumber(bales)} bành ${showNumber(baleWeight)} kg` : '',
-  ].filter(Boolean)
-}
-
-const shared = { totalWeight: 'Khối lượng', grade: 'Cấp hạng', viTriKho: 'Vị trí kho', notes: 'Ghi chú' }
-/** Where somebody else has written something else since the form was opened. */
-function enteredByBoth(current: object, shown: object, mine: object): string[] {
-  const text = (one: object, name: string) => String((one as Record<string, unknown>)[name] ?? '')
-  return Object.entries(shared).flatMap(([name, label]) => {
-    const theirs = text(current, name)
-    const isNews = name in mine && ![shown, mine].some((one) => text(one, name) === theirs)
-    return isNews ? `${label} “${theirs}”` : []
-  })
-}
-
-async function write(data: Record<string, any>) {
-  const typed = { ...(data as Typed), batchNM: stored?.isRange ? String(stored.batchNM) : numberOf(data.batchNM) }
-  const lot = stored
-  if (!SxPerm.guard('donggoi', lot ? 'edit' : 'create')) return false
-  if (!lot && typed.bales && !typed.weight) {
-    notify('Chọn loại bành, hoặc nhập khối lượng: lô chưa có khối lượng', 'error')
-    return false
-  }
-  const now = fieldsOf(typed)
-  const early = lot ? '' : await sampledEarlier(now as unknown as FinishedLot)
-  if (!(await askOnce([...doubtsOf(typed), ...(early ? [early] : [])], asked))) return false
-  const { factory, product, materialSource, year, code } = now
-  const data_ = lot ? changes(withoutSettled(now, lot, settled), lot as unknown as Record<string, unknown>) : now
-  const renamed = !lot || ['code', 'product', 'year'].some((name) => name in data_)
-  const place = lot ? doc(db, FINISHED_LOTS, lot.id) : doc(collection(db, FINISHED_LOTS))
-  const series = { factory, product, materialSource, year }
-  const count = lot ? 0 : 1
-  const source = lot ? {} : await sourceOf(now)
-
-  // Thrown, so that a refused lot takes no number.
-  let refused = ''
-  let both: string[] = []
-  const refuse = (why: string): never => {
-    refused = why
-    throw new Error(why)
-  }
-  const entered = lot ? undefined : { ...now, pending: [...pending] }
-  const id = await takeNumbers(series, { count, start: lotNumber(now), entered }, async (transaction) => {
-    const twin = renamed && (await doubleOf({ ...now, id: place.id }))
-    if (twin) refuse(twin.deletedAt ? twinText(twin, now) : `Lô "${code}" đã tồn tại trong năm ${year}`)
-    const stamps = { updatedAt: serverTimestamp(), updatedBy: me.id }
-    if (!lot) {
-      transaction.set(place, { ...now, ...source, createdAt: serverTimestamp(), createdBy: me.id, ...stamps })
-      return place.id
-    }
-    const current = (await transaction.get(place)).data() as FinishedLot | undefined
-    if (!current || current.deletedAt) return refuse('Lô này vừa bị xóa.')
-    if ('totalBales' in data_ && lotBales(current) !== lotBales(lot))
-      refuse(`Lô vừa được máy khác sửa: nay có ${lotBales(current) ?? 0} bành. Đóng rồi mở lại để sửa tiếp.`)
-    both = enteredByBoth(current, lot, data_)
-    const counted = 'totalBales' in data_ && current.hoBanh
-    const hoBanh = counted && (await balesAfter(transaction, current, typed.bales ?? 0))
-    transaction.update(place, { ...data_, ...(hoBanh && { hoBanh }), ...stamps })
-    return place.id
-  }).catch((error: unknown) => {
-    if (!refused) throw error
-    refused = reasonOf(error)
-    return ''
-  })
-  if (refused) {
-    notify(refused, 'error')
-    return false
-  }
-  void logChange(lot ? 'update' : 'create', FINISHED_LOTS, id, lot ?? null, data_)
-  // Lots that were packed have packages already; those of others are made with their labels.
-  if (lot?.packedTrolleys?.length && 'totalBales' in data_)
-    await EudrBales.generateForLot({ ...lot, ...data_ } as FinishedLot, { added: [] }).catch((error: unknown) =>
-      console.error('[packages]', error),
-    )
-  if (both.length) notify(mineStays(both), 'warning')
-  else notify(lot ? 'Cập nhật lô thành phẩm thành công!' : `Tạo lô thành phẩm "${code}" thành công!`, 'success')
-  lotBookState.made = lot ? '' : id
-  void loadFinishedLots().then(() => {
-    drawNow()
-    document.querySelector('#finishedLotsBody .table-active')?.scrollIntoView({ block: 'center' })
-  })
-}
-
-/** "055" is lot 55. */
-const numberOf = (typed: unknown) =>
-  String(typed)
-    .trim()
-    .replace(/^0+(?=\d)/, '')
-
 /** A lot that was weighed gets its weight after that. */
-function weigh(_: unknown, { bales, baleTypeId }: Partial<Typed>, { setValue }: Form) {
+function weigh(_: unknown, { bales, baleTypeId }: Partial<TypedLot>, { setValue }: Form) {
   const { baleWeight } = capacityOf(baleTypeOf(baleTypeId))
   if (bales && baleWeight) setValue('weight', round(bales * baleWeight, 2))
 }
 
 /** What the form suggested: a number that somebody typed stays. */
 let suggested = ''
-const suggest = ({ product, materialSource, day }: Partial<Typed>) =>
+const suggest = ({ product, materialSource, day }: Partial<TypedLot>) =>
   (suggested = nextLotNumber(product, materialSource, Number((day || today()).slice(0, 4))))
 /** Each product and source has numbers of its own. */
-function renumber(_: unknown, typed: Partial<Typed>, { setValue }: Form) {
+function renumber(_: unknown, typed: Partial<TypedLot>, { setValue }: Form) {
   if (!stored && typed.batchNM === suggested) setValue('batchNM', suggest(typed))
 }
 
 /** A grade that repeats the product follows it; other words are somebody's own. */
-function regrade(_: unknown, typed: Partial<Typed>, form: Form) {
+function regrade(_: unknown, typed: Partial<TypedLot>, form: Form) {
   renumber(_, typed, form)
   if (Object.hasOwn(products, gradeKey(typed.grade))) form.setValue('grade', typed.product)
 }
@@ -337,7 +122,7 @@ const modal = ModalForm.create<Record<string, unknown>>('finishedLotModal', {
         return !!stored?.isRange || !!settled || isSampled()
       },
       get hint() {
-        const code = codeOf(form?.data() ?? {})
+        const code = codeOf(form?.data() ?? {}, stored)
         return html`Mã lô: <strong id="flCodePreview">${code || '—'}</strong>${
             !settled && isSampled() ? html`<br />${SAMPLED}` : ''
           }`
@@ -393,7 +178,7 @@ const modal = ModalForm.create<Record<string, unknown>>('finishedLotModal', {
     asked = {}
     redraw()
   },
-  onSave: write,
+  onSave: (typed) => saveTypedLot(typed as unknown as TypedLot, { stored, settled, pending, asked }),
   onClose: () => {
     form = undefined
     pending = []
@@ -401,7 +186,7 @@ const modal = ModalForm.create<Record<string, unknown>>('finishedLotModal', {
 })
 
 /** Without an id for a new lot, of which something may be known. */
-export async function openLotModal(id?: string, known: Partial<Typed> = {}) {
+export async function openLotModal(id?: string, known: Partial<TypedLot> = {}) {
   try {
     // A number may not be suggested, nor a lot changed, from an old book.
     await Promise.all([bookRead || loadLots(), loadPackaging()])
