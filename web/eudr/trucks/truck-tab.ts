@@ -3,8 +3,9 @@ import { html, nothing } from 'lit-html'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { keptOverReload } from '#components/page/place'
-import { empty, failure, redraw, skeleton } from '#components/screens'
+import { empty, failure, skeleton } from '#components/screens'
 import { type PlainColumn, table } from '#components/tables/plain-table'
+import { readerOf } from '#components/tables/reading'
 import { codeOfHandover, type Truck, type TruckList } from '#eudr/trucks/core/truck-days'
 import { EudrFactories } from '#eudr/factories'
 import { EudrSanLuongXe, tracedTrucks } from './trucks'
@@ -12,27 +13,17 @@ import { addDays, followCurrent, showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 
-let day = ''
-let busy = false
-let failed = false
-
-export async function turnTo(date: string) {
-  day = date
-  busy = true
-  failed = false
-  redraw()
-  try {
-    await EudrSanLuongXe.ensureDate(date)
-  } catch (error) {
-    console.warn('[EUDR] nạp xe theo ngày lỗi:', (error as Error).message)
-    failed = true
-  }
-  busy = false
-  redraw()
+const state = { day: '', loading: false, problem: '' }
+const read = readerOf(state)
+export function turnTo(day: string) {
+  state.day = day
+  return read(async () => {
+    await EudrSanLuongXe.ensureDate(day)
+  })
 }
 
 const follow = followCurrent(today)
-export const open = () => turnTo(follow(day || today()))
+export const open = () => turnTo(follow(state.day || today()))
 
 const both = (fresh: number, dry: number) =>
   fresh || dry ? html`${showNumber(fresh)} <small class="text-secondary">/ ${showNumber(dry)}</small>` : '—'
@@ -88,8 +79,9 @@ const ofLatex: PlainColumn<Truck>[] = [
 ]
 
 function list({ rows, excluded }: TruckList) {
-  if (failed) return failure('Không tải được xe của ngày này.', 'Kiểm tra mạng rồi thử lại.', () => void turnTo(day))
-  if (!busy && !rows.length && !excluded.length)
+  const { day, loading, problem } = state
+  if (problem) return failure('Không tải được xe của ngày này.', 'Kiểm tra mạng rồi thử lại.', () => void turnTo(day))
+  if (!loading && !rows.length && !excluded.length)
     return empty(
       `Chưa có xe nào ngày ${showDay(day)}.`,
       html`<button type="button" class="btn btn-outline-secondary" @click=${() => turnTo(addDays(day, -1))}>
@@ -108,13 +100,14 @@ function list({ rows, excluded }: TruckList) {
 }
 
 export function view() {
+  const { day, loading, problem } = state
   const found = tracedTrucks(day)
   leftOut = new Set(found.excluded)
   return html`<div class="k-bar align-items-center mb-2">
       <span
         >${dateField(keptOverReload({ id: 'slxeDate', label: 'Ngày', value: day, change: (date) => void turnTo(date || today()) }))}</span
       >
-      <span class="text-secondary" role="status">${found.rows.length || (busy || failed ? '–' : 0)} xe</span>
+      <span class="text-secondary" role="status">${found.rows.length || (loading || problem ? '–' : 0)} xe</span>
     </div>
     <div class="card">${list(found)}</div>`
 }

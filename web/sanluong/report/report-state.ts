@@ -1,6 +1,6 @@
 // What the company's yield report shows: a month or any days, read from the server and kept while the page lives.
-import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
+import { readerOf } from '#components/tables/reading'
 import { YEAR_PLANS, RUBBER_RETURNS, type ReturnedRubber, type YearPlan } from '#records/plans'
 import { COL } from '#records/garden'
 import { FORMER_UNITS, type FormerUnits } from '#records/units'
@@ -32,7 +32,7 @@ export const reportTab = {
   from: '',
   to: '',
   withPurchases: true,
-  working: false,
+  loading: false,
   problem: '',
   /** How far a repair is, or what came of it. */
   note: '',
@@ -84,26 +84,13 @@ async function read({ from, to }: Period, force: boolean): Promise<ReportSource>
   }
 }
 
-let reading = 0
-
+const intoTab = readerOf(reportTab)
 /** `force`: the server adds up anew. The old figures stay until the new ones are there. */
 export async function loadBaocao(force = false) {
   bcDefaultMonth()
   bcDefaultRange()
   const period = chosen(reportTab)
-  const mine = ++reading
-  Object.assign(reportTab, { working: true, problem: '' })
-  redraw()
-  try {
-    const source = await read(period, force)
-    if (mine === reading) reportTab.shown = { ...period, source }
-  } catch (error) {
-    console.error('[báo cáo sản lượng]', error)
-    if (mine === reading) reportTab.problem = reasonOf(error)
-  }
-  if (mine !== reading) return
-  reportTab.working = false
-  redraw()
+  await intoTab(async () => ({ shown: { ...period, source: await read(period, force) } }))
 }
 
 let made: { from: unknown; generation: number; result: CompanyReport } | undefined

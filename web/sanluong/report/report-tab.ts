@@ -383,7 +383,7 @@ const content = (found: CompanyReport) =>
   html`${cards(found)}
     <section class="card">
       <p class="card-header m-0" id="bcInfo" role="status">
-        ${info(found)}${reportTab.working ? ' · Đang cập nhật…' : nothing}
+        ${info(found)}${reportTab.loading ? ' · Đang cập nhật…' : nothing}
       </p>
       ${drawLater(() => table(found))}
     </section>
@@ -393,10 +393,10 @@ const content = (found: CompanyReport) =>
 
 export const view = () => {
   const found = reportFigures()
-  const { note, problem, working } = reportTab
+  const { note, problem, loading } = reportTab
   return html`${bar()} ${note ? html`<p class="m-0" role="status">${note}</p>` : nothing}
   ${problem ? failure('Không tải được báo cáo.', problem, () => void loadBaocao()) : nothing}
-  ${found ? content(found) : working ? html`<div class="card">${skeleton()}</div>` : nothing}`
+  ${found ? content(found) : loading ? html`<div class="card">${skeleton()}</div>` : nothing}`
 }
 
 export const open = () => initBaocao()

@@ -4,9 +4,9 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { me } from '#utils/me'
-import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { capped } from '#components/tables/unroll'
+import { readerOf } from '#components/tables/reading'
 import { PURCHASE_LOG, type PurchaseLogEntry, STATION_LOG, type StationLogEntry } from '#records/stations'
 import { filterLog, type LogRow, purchaseRow, stationRow } from '#sanluong/settings/core/station-log'
 import { DOIS } from '#sanluong/page'
@@ -31,37 +31,27 @@ const page = {
   by: '',
   rows: [] as LogRow[],
   cut: false,
-  /** What stands in place of the rows. */
-  note: 'Đang tải…',
-  reading: 0,
+  loading: true,
+  problem: '',
 }
 
+const read = readerOf(page)
 export async function loadAuditLog() {
   const { from, to, source } = page
   if (!me.sees('garden.manage') || !from || !to) return redraw()
-  const mine = ++page.reading
-  page.note = 'Đang tải…'
-  redraw()
-  try {
+  await read(async () => {
     const [name, rowOf] =
       source === 'thumua'
         ? [PURCHASE_LOG, (entry: object) => purchaseRow(entry as PurchaseLogEntry)]
         : [STATION_LOG, (entry: object) => stationRow(entry as StationLogEntry)]
     const range = query(collection(db, name), where('ngay', '>=', from), where('ngay', '<=', to), limit(MOST))
     const { docs } = await getDocsFromServer(range)
-    if (mine !== page.reading) return // other days were chosen meanwhile
-    page.rows = docs
+    const rows = docs
       .map((one) => rowOf(one.data()))
       .filter((row) => row !== null)
       .sort((a, b) => (a.editedAt < b.editedAt ? 1 : a.editedAt > b.editedAt ? -1 : 0))
-    page.cut = docs.length === MOST
-    if (!page.rows.some(({ by }) => by === page.by)) page.by = ''
-    page.note = ''
-  } catch (error) {
-    if (mine !== page.reading) return
-    Object.assign(page, { rows: [], cut: false, note: `Lỗi tải: ${reasonOf(error)}` })
-  }
-  redraw()
+    return { rows, cut: docs.length === MOST, by: rows.some(({ by }) => by === page.by) ? page.by : '' }
+  })
 }
 
 export function open() {
@@ -70,12 +60,15 @@ export function open() {
   return loadAuditLog()
 }
 
-const shownRows = () => filterLog(page.rows, { ...page, search: typed('logSearch') })
+const shownRows = () =>
+  page.loading || page.problem || !me.sees('garden.manage')
+    ? []
+    : filterLog(page.rows, { ...page, search: typed('logSearch') })
 /** A time that cannot be read is shown as it came. */
 const _auditTime = (time: string) => showDayTime(time) || time
 
 export async function auditLogExport() {
-  const rows = page.note ? [] : shownRows()
+  const rows = shownRows()
   if (!rows.length) return notify('Không có dữ liệu để xuất.', 'warning')
   const { saveSheet } = await import('#utils/papers/excel')
   const sheet = rows.map((row) => ({
@@ -118,7 +111,13 @@ function body(rows: readonly LogRow[]) {
   const hint = page.source === 'thumua' ? ' (app cân thu mua đẩy nhật ký lên mỗi 5 phút, khi máy trạm có mạng)' : ''
   const note = !me.sees('garden.manage')
     ? 'Chỉ admin được xem nhật ký.'
-    : page.note || (rows.length ? '' : `Không có log sửa/xóa trong khoảng này${hint}.`)
+    : page.loading
+      ? 'Đang tải…'
+      : page.problem
+        ? `Lỗi tải: ${page.problem}`
+        : rows.length
+          ? ''
+          : `Không có log sửa/xóa trong khoảng này${hint}.`
   return note
     ? html`<tr>
         <td colspan=${COLUMNS} class="k-wrap"><div class="text-center py-3">${note}</div></td>
@@ -168,7 +167,7 @@ const day = (id: string, label: string, key: 'from' | 'to') =>
   )
 
 export function view() {
-  const rows = page.note || !me.sees('garden.manage') ? [] : shownRows()
+  const rows = shownRows()
   const gone = rows.filter(({ action }) => action === 'delete').length
   const people = [...new Set(page.rows.map(({ by }) => by))].filter(Boolean).sort(compareText)
   const teams = [...DOIS].sort(byText((team) => team.ten_doi))
@@ -212,7 +211,7 @@ export function view() {
       <span id="logCount" role="status"
         >${rows.length ? `${rows.length} log · ${rows.length - gone} sửa · ${gone} xóa` : nothing}</span
       >
-      ${page.cut ? html`<span class="text-danger">— chỉ đọc được ${MOST} log đầu, hãy thu hẹp khoảng ngày.</span>` : nothing}
+      ${page.cut && rows.length ? html`<span class="text-danger">— chỉ đọc được ${MOST} log đầu, hãy thu hẹp khoảng ngày.</span>` : nothing}
       ${busyButton('📥 Xuất Excel', auditLogExport, { look: 'btn btn-outline-secondary k-push', busy: 'Đang xuất…' })}
     </div>
     <div class="card">

@@ -1,7 +1,7 @@
 // What the tab "QK dự kiến CN" shows: each weighing of a day with the dry rubber that it should hold.
 import { showAlert } from '#components/dialog'
-import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
+import { readerOf } from '#components/tables/reading'
 import { LOAI } from '#records/weighings'
 import { NGUON_LABEL } from '#sanluong/workers/core/latex-sources'
 import { workerName } from '#sanluong/core/names'
@@ -28,27 +28,18 @@ export const expectedTab = {
   problem: '',
 }
 export const expectedUnits = pastUnitFilters()
-let reading = 0
 
+const intoTab = readerOf(expectedTab)
 export async function loadQkdk(day = expectedTab.day) {
   if (!day) return
   if (day !== expectedTab.day) Object.assign(expectedTab, { day, lines: undefined })
-  Object.assign(expectedTab, { loading: true, problem: '' })
-  redraw()
-  const mine = ++reading
-  let found: Partial<typeof expectedTab>
-  try {
+  await intoTab(async () => {
     SanluongYield.forget(day, day) // whoever opens the tab looks for what was just corrected
     // Not the engine's own period: the yield tab shows that one.
     const { period, rules } = await SanluongYield.fetchPeriod(day, day)
     const lines = period.weighings.map((weighing) => expectedLine(weighing, rules, panelPlace))
-    found = { lines: lines.map((line) => ({ ...line, ten: line.ten || workerName(line.idnhanvien) })) }
-  } catch (error) {
-    found = { problem: `Lỗi tải: ${reasonOf(error)}` }
-  }
-  if (mine !== reading) return
-  Object.assign(expectedTab, found, { loading: false })
-  redraw()
+    return { lines: lines.map((line) => ({ ...line, ten: line.ten || workerName(line.idnhanvien) })) }
+  })
 }
 
 keepPresent(expectedTab, 'day', today, {

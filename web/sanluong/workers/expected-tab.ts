@@ -148,7 +148,7 @@ export function view() {
   const { lines, problem, loading, day, session, source } = expectedTab
   const { team, point } = expectedUnits
   if (lines) refresh(expectedLines, lines, team, point, session, source, typed('qkdkSearch'))
-  return html`${bar()} ${problem ? failure(problem, '', () => void loadQkdk(day)) : nothing}
+  return html`${bar()} ${problem ? failure(`Lỗi tải: ${problem}`, '', () => void loadQkdk(day)) : nothing}
   ${
     lines
       ? lines.length

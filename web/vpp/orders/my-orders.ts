@@ -5,9 +5,10 @@ import { ask, openDialog } from '#components/dialog'
 import { whenPageReturns } from '#utils/lists/coming-back'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { empty, failure, redraw, skeleton } from '#components/screens'
+import { empty, redraw } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
 import { showToast } from '#components/toast'
+import { reading } from '#components/tables/reading'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { showDayTime } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
@@ -18,29 +19,20 @@ import { tellOfUnits } from '#vpp/cart/cart'
 import { inGiayDeNghiTheoId } from '#vpp/cart/request-letter'
 import { countOf } from '#vpp/core/lines'
 import { isSentBack, statusLook } from '#vpp/core/status'
-import { allProducts, cart, refill } from '#vpp/page'
+import { allProducts, cart } from '#vpp/page'
 import { editMyOrder } from './editor'
 import { showOrderTimeline, viewOrder } from './order-view'
 import { getApprovalProgressHtml } from './progress'
 import { codeOf, newestFirst, readOrders } from './steps'
 
-const _myOrdersAll: SupplyOrder[] = []
 const PART = 10
 let _myOrdersShown = PART
-const reading = { done: false, problem: '' }
-
-export async function loadMyOrders() {
-  try {
-    const own = await readOrders([['requesterId', '==', me.id]])
-    refill(_myOrdersAll, own.sort(newestFirst))
-    _myOrdersShown = PART
-    Object.assign(reading, { done: true, problem: '' })
-  } catch (error) {
-    console.error('[VPP]', error)
-    reading.problem = reasonOf(error)
-  }
-  redraw()
-}
+const mine = reading('Lỗi tải đơn:', async () => {
+  const own = await readOrders([['requesterId', '==', me.id]])
+  _myOrdersShown = PART
+  return own.sort(newestFirst)
+})
+export const loadMyOrders = mine.load
 
 async function deleteMyOrder(id: string) {
   if (!(await ask({ title: 'Xóa đơn hàng này?', yes: 'Xóa đơn', no: 'Giữ lại', danger: true }))) return
@@ -108,7 +100,7 @@ function openCopyDialog() {
     body: () =>
       html`<div class="list-group">
         ${moreToCopy(
-          _myOrdersAll,
+          mine.data ?? [],
           0,
           ({ id, maDK, sessionName, items, createdAt }) =>
             html`<button
@@ -160,12 +152,11 @@ function orderCard(order: SupplyOrder) {
 }
 
 export function myOrdersView() {
-  const more = _myOrdersAll.length - _myOrdersShown
-  const list = () => {
-    if (!reading.done) return reading.problem ? nothing : skeleton()
-    if (!_myOrdersAll.length) return empty('Bạn chưa có đơn nào')
+  const list = (orders: readonly SupplyOrder[]) => {
+    if (!orders.length) return empty('Bạn chưa có đơn nào')
+    const more = orders.length - _myOrdersShown
     return html`<div class="d-grid gap-2" style="grid-template-columns:repeat(auto-fill,minmax(min(100%,24rem),1fr))">
-        ${repeat(_myOrdersAll.slice(0, _myOrdersShown), ({ id }) => id, orderCard)}
+        ${repeat(orders.slice(0, _myOrdersShown), ({ id }) => id, orderCard)}
       </div>
       ${
         more > 0
@@ -186,14 +177,14 @@ export function myOrdersView() {
     <div class="k-bar align-items-center mb-2">
       <h2 class="h5 m-0">📋 Đơn của tôi</h2>
       ${
-        me.writes && _myOrdersAll.length
+        me.writes && mine.data?.length
           ? html`<button type="button" class="btn btn-outline-secondary k-push" @click=${openCopyDialog}>
               📋 Sao chép đơn cũ
             </button>`
           : nothing
       }
     </div>
-    ${reading.problem ? failure(`Lỗi tải đơn: ${reading.problem}`, '', () => void loadMyOrders()) : nothing} ${list()}
+    ${mine.view(list)}
   </section>`
 }
 

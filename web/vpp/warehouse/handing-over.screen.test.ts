@@ -73,7 +73,7 @@ test('goods are handed out once: after a recall, beside a colleague, and after t
   receiver.value = 'binh'
   await press('📤 Xuất kho')
   await vi.waitFor(() => expect(stored('one')).toMatchObject({ status: 'Đã Xuất Kho', receiverId: 'binh' }))
-  await vi.waitFor(() => expect(issued.orders).toHaveLength(1))
+  await vi.waitFor(() => expect(issued.data).toHaveLength(1))
   let work: Promise<unknown> = recallIssuedOrder('one')
   await press('Thu hồi')
   await work
@@ -90,7 +90,7 @@ test('goods are handed out once: after a recall, beside a colleague, and after t
   documents.update('vpp_orders/two', issuedThere)
   const more = { items: items.map((line) => ({ ...line, quantity: 50 })) }
   documents.update('vpp_orders/changed', more)
-  work = issueSelected(waiting.orders)
+  work = issueSelected(waiting.data!)
   await press('Xuất kho')
   await work
   expect(stored('one')).toMatchObject({ status: 'Đã Xuất Kho', deliveryType: 'individual' })

@@ -195,7 +195,7 @@ const issueTime = ({ approvals }: SupplyOrder) => instantOf(approvals?.warehouse
 export async function recallIssuedOrder(id: string) {
   if (!userPermissions.isWarehouse && !userPermissions.isAdmin)
     return showToast('Bạn không có quyền thu hồi đơn', 'error')
-  const order = issued.orders.find((one) => one.id === id)
+  const order = issued.data?.find((one) => one.id === id)
   if (!order) return showToast('Không tìm thấy đơn', 'error')
   if (order.deliveryStatus === 'Đã nhận') return showToast(RECEIVED, 'warning')
   const code = codeOf(order)

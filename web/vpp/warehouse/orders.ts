@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
-import { empty, failure, redraw, skeleton, typed } from '#components/screens'
+import { empty, redraw, typed } from '#components/screens'
 import { filterSelect } from '#components/fields/select-field'
 import { unroll } from '#components/tables/unroll'
 import type { SupplyOrder } from '#records/supplies'
@@ -18,17 +18,7 @@ import { userPermissions } from '#vpp/page'
 import { loadSessions, sessionChoices, sessionsRead } from '#vpp/sessions/sessions'
 import { printDelivery } from './delivery-note'
 import { deleteIssuedOrder, issueOrder, issueSelected, recallIssuedOrder } from './issue'
-import {
-  chosen,
-  issued,
-  type List,
-  loadIssuedOrders,
-  loadOlderIssued,
-  loadWarehouseOrders,
-  olderIssued,
-  reloadWarehouse,
-  waiting,
-} from './lists'
+import { chosen, issued, loadOlderIssued, olderIssued, reloadWarehouse, waiting } from './lists'
 
 export const open = () => Promise.all([reloadWarehouse(), sessionsRead.done || loadSessions()])
 
@@ -44,28 +34,14 @@ const action = (sign: string, title: string, press: () => unknown) =>
 const filter = (id: string, label: string, field: keyof typeof chosen, options: unknown) =>
   filterSelect(id, label, options, (value) => (chosen[field] = value))
 
-function departmentFilter(id: string, field: 'department' | 'issuedDepartment', { orders }: List) {
+function departmentFilter(id: string, field: 'department' | 'issuedDepartment', orders: readonly SupplyOrder[] = []) {
   const names = departmentsOf(orders)
   if (!names.includes(chosen[field])) chosen[field] = ''
   return filter(id, 'Đơn vị', field, choices(names, chosen[field], '-- Tất cả đơn vị --'))
 }
 
-/** The rows, or what stands in their place; a list that could not be read again keeps its rows. */
-function body(
-  list: List,
-  what: string,
-  again: () => unknown,
-  none: string,
-  rows: readonly SupplyOrder[],
-  table: unknown,
-) {
-  const problem = list.problem ? failure(what, list.problem, () => void again()) : nothing
-  if (!list.read) return list.problem ? problem : skeleton()
-  return html`${problem} ${rows.length ? table : empty(none)}`
-}
-
 const shownWaiting = () =>
-  waiting.orders.filter(
+  (waiting.data ?? []).filter(
     ({ sessionId, department }) =>
       (!chosen.session || sessionId === chosen.session) && (!chosen.department || department === chosen.department),
   )
@@ -142,7 +118,7 @@ function renderWarehouseOrdersTable() {
         </tbody>
       </table>
     </div>`
-  return body(waiting, 'Lỗi tải', loadWarehouseOrders, 'Không có đơn cần xuất kho', rows, table)
+  return waiting.view(() => (rows.length ? table : empty('Không có đơn cần xuất kho')))
 }
 
 const issuedRow = (order: SupplyOrder) => {
@@ -175,7 +151,7 @@ const issuedRow = (order: SupplyOrder) => {
 
 function renderIssuedOrdersTable() {
   const term = unaccented(typed('issuedSearch'))
-  const rows = issued.orders.filter(
+  const rows = (issued.data ?? []).filter(
     ({ id, maDK, department, receiverName, requesterName }) =>
       (!chosen.issuedDepartment || department === chosen.issuedDepartment) &&
       [department, receiverName, requesterName, id, maDK].some((text) => unaccented(text).includes(term)),
@@ -198,13 +174,13 @@ function renderIssuedOrdersTable() {
       </tbody>
     </table>
   </div>`
-  return body(issued, 'Lỗi tải dữ liệu', loadIssuedOrders, 'Không có đơn đã xuất kho', rows, table)
+  return issued.view(() => (rows.length ? table : empty('Không có đơn đã xuất kho')))
 }
 
 export function view() {
   const picked = shownWaiting().filter(({ id }) => ticked.has(id))
   return html`<section aria-label="Đơn chờ xuất kho" class="mb-4">
-      <h2 class="h5">📦 Chờ xuất kho${waiting.read ? ` (${waiting.orders.length})` : ''}</h2>
+      <h2 class="h5">📦 Chờ xuất kho${waiting.data ? ` (${waiting.data.length})` : ''}</h2>
       <div class="k-bar mb-2">
         ${filter(
           'warehouseSessionFilter',
@@ -212,7 +188,7 @@ export function view() {
           'session',
           choices(sessionChoices(), chosen.session, '-- Tất cả đợt --'),
         )}
-        ${departmentFilter('warehouseDeptFilter', 'department', waiting)}
+        ${departmentFilter('warehouseDeptFilter', 'department', waiting.data)}
         ${
           me.writes
             ? html`${busyButton('📢 Báo hàng đã về', notifyGoodsArrived, { look: 'btn btn-outline-secondary k-push', busy: 'Đang gửi…' })}
@@ -231,7 +207,7 @@ export function view() {
     <section aria-label="Đơn đã xuất kho" class="mb-5">
       <h2 class="h5">✅ Đã xuất kho</h2>
       <div class="k-bar mb-2">
-        ${departmentFilter('issuedDeptFilter', 'issuedDepartment', issued)}
+        ${departmentFilter('issuedDeptFilter', 'issuedDepartment', issued.data)}
         <input
           type="search"
           class="form-control"

@@ -1,9 +1,8 @@
 // What happened to a record, from its making on.
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
-import { reasonOf } from '#utils/reason'
-import { failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
+import { reading } from '#components/tables/reading'
 import { RECORD_STEP_COLOURS, RECORD_STEP_LABELS } from '#iso/constants'
 import { getPersonName } from '#iso/names'
 import { recordOf } from '#iso/page'
@@ -42,19 +41,7 @@ const line = ({ action, fromUid, fromName, comment, timestamp }: Step) =>
 export function openRecordAuditModal(id: string) {
   const record = recordOf(id)
   if (!record) return showToast('Không tìm thấy hồ sơ', 'error')
-  let steps: Step[] | undefined
-  let problem = ''
-  const read = async () => {
-    problem = ''
-    steps = undefined
-    try {
-      steps = await trailOf(recordOf(id) ?? record)
-    } catch (error) {
-      console.error('[trail]', error)
-      problem = reasonOf(error)
-    }
-    redraw()
-  }
+  const steps = reading('Lỗi tải nhật ký', () => trailOf(recordOf(id) ?? record))
   openDialog({
     id: 'modalRecordAudit',
     title: '🕒 Nhật ký hồ sơ',
@@ -65,17 +52,14 @@ export function openRecordAuditModal(id: string) {
             >Tạo: ${getPersonName(record.filledBy || record.createdBy)} · ${showDay(record.createdAt)}</span
           >
         </p>
-        ${
-          problem
-            ? failure('Lỗi tải nhật ký', problem, () => void read())
-            : steps
-              ? html`<ol class="list-unstyled mb-0">
-                  ${steps.map(line)}
-                </ol>`
-              : skeleton()
-        }`,
+        ${steps.view(
+          (found) =>
+            html`<ol class="list-unstyled mb-0">
+              ${found.map(line)}
+            </ol>`,
+        )}`,
   })
-  void read()
+  void steps.load()
 }
 
 publish({ openRecordAuditModal })

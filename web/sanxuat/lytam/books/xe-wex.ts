@@ -3,8 +3,9 @@ import { html, nothing } from 'lit-html'
 import { ask } from '#components/dialog'
 import { numberField } from '#components/fields/number-field'
 import { choices } from '#components/choices'
-import { failure, redraw, skeleton } from '#components/screens'
+import { failure, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
+import { readerOf } from '#components/tables/reading'
 import { feedsOf, heldElsewhere, type Holder, sumKg } from '#eudr/blending/core/allocations'
 import type { Truck } from '#eudr/trucks/trucks'
 import { BLENDING, BLENDING_DAYS, type Tank } from '#records/blending'
@@ -66,7 +67,8 @@ export function freeOf(trucks: readonly Truck[], rows: readonly Linked[], held?:
   return trucks.map((truck) => ({ ...truck, con: Math.max(0, left(truck)) }))
 }
 
-const state = { day: '', trucks: [] as Truck[], held: new Map() as Held, loading: false, problem: false }
+const state = { day: '', trucks: [] as Truck[], held: new Map() as Held, loading: false, problem: '' }
+const read = readerOf(state)
 /** Names of reception points by their codes. */
 let points = new Map<string, string | undefined>()
 /** The reception point as stored: its name, else its code. */
@@ -99,22 +101,16 @@ async function trucksOf(day: string) {
   return EudrSanLuongXe.forFactory(FAC, day)
 }
 
-async function load() {
+function load() {
   const { day } = state
-  Object.assign(state, { loading: true, problem: false, trucks: [] })
-  redraw()
-  try {
+  state.trucks = []
+  return read(async () => {
     const trucks = await trucksOf(day)
     const catalog = await CatalogCache.list<ReceptionPoint>(db, COL.to)
     points = new Map(catalog.map(({ id, idbophan, ten_to }) => [idbophan || id, ten_to]))
     const { held } = await readHeld(day, trucks)
-    if (state.day === day) Object.assign(state, { trucks, held })
-  } catch (error) {
-    console.error('[LyTam] WEX', error)
-    state.problem = true
-  }
-  state.loading = false
-  redraw()
+    return { trucks, held }
+  })
 }
 
 const ticked = (at: number) => (document.getElementById(`wexChon${at}`) as HTMLInputElement | null)?.checked ?? false
