@@ -3,7 +3,6 @@ import { html, nothing } from 'lit-html'
 import { ask } from '#components/dialog'
 import { bounds } from '#components/forms/stands'
 import { showToast } from '#components/toast'
-import { takenBeside } from '#eudr/containers/core/beside'
 import type { AmmoniaKind, TransferRow } from '#records/latex-workbook'
 import { TRANSFER_FIELDS } from '#records/latex-workbook-fields'
 import { datCT, textCT } from '#sanxuat/lytam/core/limits'
@@ -11,7 +10,7 @@ import { transferMass } from '#sanxuat/lytam/core/masses'
 import { showRounded, fmtKg, roundTo } from '#sanxuat/lytam/core/numbers'
 import { tonLo } from '#sanxuat/lytam/core/stock'
 import { gioChuan } from '#sanxuat/lytam/core/times'
-import { ddTheoTyLe, farFromNeeded, nh3CanSac, tyLeTuDd } from '#sanxuat/lytam/core/treatment'
+import { ddTheoTyLe, nh3CanSac, tyLeTuDd } from '#sanxuat/lytam/core/treatment'
 import {
   amountIn,
   numberIn,
@@ -24,8 +23,6 @@ import {
   refuse,
   formHeading,
 } from '#sanxuat/lytam/cells'
-import { CLOCK_TOLERANCE } from '#sanxuat/core/clock'
-import { lotToFill, takesKind } from '#sanxuat/lytam/lot-rules'
 import { askAndRemove, saySaved } from '#sanxuat/lytam/parts'
 import {
   LATEX_KINDS,
@@ -35,12 +32,11 @@ import {
   NONG_DO_TMTD,
   specOf,
   tenLoai,
-  TOLERANCE,
   TT_LO,
   TY_TRONG,
 } from '#sanxuat/lytam/specification'
 import { moveTransfer, removeTransfer, saveTransfer } from '#sanxuat/lytam/transfers'
-import { twinOf } from '#sanxuat/lytam/twins'
+import { belowNothing, problemOf, questionsOf } from '#sanxuat/lytam/transfer-rules'
 import {
   addToWorkbook,
   mayOrRefuse,
@@ -55,7 +51,7 @@ import {
   signedInPerson,
   TabLyTam,
 } from '#sanxuat/lytam/workbook'
-import { addDays, minutesOf, thisMoment, timeNow, today } from '#utils/dates'
+import { thisMoment, timeNow } from '#utils/dates'
 
 /** The storage tanks with what they hold. */
 export function storageTankOptions() {
@@ -187,97 +183,45 @@ export function moTC(id?: string) {
   })
 }
 
-/** Latex weighs a little less than water: else litres or kilograms lack a digit. */
-function farFromLitres({ lit, kgTay }: TransferRow) {
-  const ratio = lit && kgTay ? kgTay / lit : 1
-  return ratio > 0.8 && ratio < 1.1 ? '' : `${fmtKg(kgTay!)} kg cho ${fmtKg(lit!)} lít`
-}
-
-/** Of what was entered anew, the amounts that this latex cannot need. */
-function farFromDoses(row: TransferRow, shown?: TransferRow) {
-  const { nh3TC, laurat, tmtd } = specOf(row.loai)
-  const m = transferMass({ ...row, kg: null })
-  const { nh3L1, nh3BoSung: ammonia = null } = row
-  const middle = ({ min, max }: Dose['range'], strength: number) => ddTheoTyLe(m, (min + max) / 2, strength)
-  const needed = nh3L1 == null ? null : nh3CanSac(m, nh3TC, nh3L1)
-  return [
-    ammonia !== shown?.nh3BoSung && farFromNeeded('NH₃ bổ sung', 'kg', ammonia, needed),
-    row.laurat !== shown?.laurat &&
-      farFromNeeded('Amoni laurat', 'lít', row.laurat ?? null, middle(laurat, NONG_DO_LAURAT)),
-    row.tmtd !== shown?.tmtd && farFromNeeded('TMTD-ZnO', 'kg', row.tmtd ?? null, middle(tmtd, NONG_DO_TMTD)),
-  ]
-}
-
-/** What has left was there: a filling that is lowered, moved or removed leaves its lot as much as is out. '' when it does. */
-function belowNothing(shown: TransferRow | undefined, kg: number) {
-  const lot = loById(shown?.loId)
-  const ton = lot && tonLo(lot).ton - takenBeside(lot.packed) + kg - transferMass(shown!)
-  return !ton || ton >= -TOLERANCE || kg >= transferMass(shown!)
-    ? ''
-    : `Lô ${lot.code} đã xuất nhiều hơn: sẽ thiếu ${fmtKg(-ton)} kg. Kiểm lại phiếu xuất, container và số nạp; đo được nhiều hơn thì ghi điều chỉnh cho lô trước.`
-}
-
-/**
- * After midnight the book of the new day opens, also to those who write down what the night has filled: that time has not come
- * yet. Once its lot has left, a filling can no longer go to its own day.
- */
-export const isToCome = (day: string, time: string | null | undefined, now = thisMoment()) =>
-  day === today(now) && (minutesOf(time) ?? 0) > minutesOf(timeNow(now))! + CLOCK_TOLERANCE
+const typedRow = (): TransferRow => ({
+  stt: numberIn('tStt'),
+  bonTC: textIn('tBonTC'),
+  loai: kindNow(),
+  gioDay: gioChuan(valueIn('tGio')) || null,
+  lit: amountIn('tLit'),
+  tyTrong: numberIn('tTyTrong') ?? TY_TRONG,
+  kgTay: amountIn('tKg'),
+  tscNhanh: numberIn('tTsc'),
+  nh3L1: numberIn('tNh3L1'),
+  nh3BoSung: numberIn('tNh3BS'),
+  laurat: numberIn('tLaurat'),
+  tmtd: numberIn('tTmtd'),
+  nh3L2: numberIn('tNh3L2'),
+  bonTT: textIn('tBonTT'),
+  caTruong: textIn('tCa'),
+  ghiChu: textIn('tGhi'),
+})
 
 async function luuTC(id?: string, shown?: TransferRow, day = TabLyTam._ngay) {
   if (!mayOrRefuse(id ? 'edit' : 'create')) return false
-  const row: TransferRow = {
-    stt: numberIn('tStt'),
-    bonTC: textIn('tBonTC'),
-    loai: kindNow(),
-    gioDay: gioChuan(valueIn('tGio')) || null,
-    lit: amountIn('tLit'),
-    tyTrong: numberIn('tTyTrong') ?? TY_TRONG,
-    kgTay: amountIn('tKg'),
-    tscNhanh: numberIn('tTsc'),
-    nh3L1: numberIn('tNh3L1'),
-    nh3BoSung: numberIn('tNh3BS'),
-    laurat: numberIn('tLaurat'),
-    tmtd: numberIn('tTmtd'),
-    nh3L2: numberIn('tNh3L2'),
-    bonTT: textIn('tBonTT'),
-    caTruong: textIn('tCa'),
-    ghiChu: textIn('tGhi'),
-  }
+  const row = typedRow()
   if (valueIn('tGio').trim() && !row.gioDay) return refuse('Giờ đầy không hợp lệ — gõ dạng 07:40')
-  if (row.lit === null && row.kgTay === null) return refuse('Nhập sản lượng (lít) hoặc khối lượng (kg)')
-  if (!row.bonTT) return refuse('Chọn bồn tồn trữ mủ được bơm lên')
-  const odd = [farFromLitres(row), ...farFromDoses(row, shown)].filter(Boolean).join(' · ')
-  if (odd && !(await ask({ title: `${odd}: có đúng không?`, yes: 'Vẫn lưu', no: 'Xem lại' }))) return false
+  const problem = problemOf(row, shown, loById(shown?.loId))
+  if (problem) return refuse(problem)
 
+  const lots = await lotsOfTank(row.bonTT)
   const to = valueIn('tNgay') || day
-  const early = `Ngày ${dayText(day)} chưa tới ${row.gioDay}. Lượt của đêm qua ghi ở sổ ngày ${dayText(addDays(day, -1))}.`
-  if (row.gioDay !== shown?.gioDay && isToCome(to, row.gioDay))
-    if (!(await ask({ title: early, yes: 'Vẫn ghi', no: 'Xem lại' }))) return false
+  const others = day === TabLyTam._ngay ? TabLyTam._doc.tc : undefined
+  for (const question of questionsOf({ row, shown, day, to, now: thisMoment(), lots, others }))
+    if (!(await ask(question))) return false
 
-  const twin = !shown && day === TabLyTam._ngay && twinOf('tc', TabLyTam._doc.tc, id, row)
-  const twice = `Sổ ngày này đã có ${twin || ''}. Vẫn ghi thêm?`
-  if (twin && !(await ask({ title: twice, yes: 'Vẫn ghi', no: 'Xem lại' }))) return false
+  const saved = await saveTransfer({ id: id ?? idMoi('t'), row, shown, day, lots: lots.map((lot) => lot.id) })
+  const isMoved = !!id && to !== day
+  const moved = isMoved && (await moveTransfer({ id, day, to }, `Lượt bồn trung chuyển sang ngày ${dayText(to)}`))
 
-  const known = await lotsOfTank(row.bonTT)
-  const stays = !!shown?.loId && shown.bonTT === row.bonTT
-  if (!stays && !lotToFill(known, row.bonTT, day)) {
-    const question = `Bồn ${row.bonTT} đang trống. Mở LÔ MỚI ${tenLoai(row.loai)} cho bồn ${row.bonTT} bắt đầu từ ngày ${dayText(day)}?`
-    if (!(await ask({ title: question, yes: 'Mở lô mới' }))) return false
-  }
-  const target = stays ? known.find(({ id: lot }) => lot === shown.loId) : lotToFill(known, row.bonTT, day)
-  if (target && target.loai !== row.loai && takesKind(target, stays)) {
-    const question = `Lô ${target.code} ${stays ? 'mới có lượt này' : 'chưa có mủ'}. Đổi cả lô sang ${tenLoai(row.loai)}?`
-    if (!(await ask({ title: question, yes: 'Đổi lô', no: 'Xem lại' }))) return false
-  }
-  const less = belowNothing(shown, stays ? transferMass({ ...row, kg: null }) : 0)
-  if (less) return refuse(less)
-  const saved = await saveTransfer({ id: id ?? idMoi('t'), row, shown, day, lots: known.map((lot) => lot.id) })
   const lot = saved?.result?.lot
-  if (id && to !== day) {
-    const moved = await moveTransfer({ id, day, to }, `Lượt bồn trung chuyển sang ngày ${dayText(to)}`)
-    saySaved(!!moved, `Đã chuyển sang sổ ngày ${dayText(to)}`)
-  } else saySaved(!!saved, lot ? `Đã lưu — cộng vào lô ${lot.code} (bồn ${lot.bon})` : 'Đã lưu')
+  if (isMoved) saySaved(!!moved, `Đã chuyển sang sổ ngày ${dayText(to)}`)
+  else saySaved(!!saved, lot ? `Đã lưu — cộng vào lô ${lot.code} (bồn ${lot.bon})` : 'Đã lưu')
   return true
 }
 
@@ -285,7 +229,7 @@ async function xoaTC(id: string) {
   const day = TabLyTam._ngay
   const row = findRow('tc', id)
   if (!row || !(mayRemove(row) || mayOrRefuse('delete'))) return
-  const less = belowNothing(row, 0)
+  const less = belowNothing(loById(row.loId), row, 0)
   if (less) return showToast(less, 'error')
   const question = `Xoá lượt trung chuyển ${row.stt ?? ''} (${fmtKg(transferMass(row))} kg) ngày ${dayText(day)}? Lô bồn ${row.bonTT ?? ''} sẽ trừ tương ứng.`
   await askAndRemove(

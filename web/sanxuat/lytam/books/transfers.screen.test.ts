@@ -6,7 +6,7 @@ import { rowWrite } from '#sanxuat/lytam/rows'
 import { fillIn, leaveDay, openDay, press, said } from '#sanxuat/lytam/testing'
 import { operation, TabLyTam } from '#sanxuat/lytam/workbook'
 import { db, runTransaction } from '#utils/db'
-import { isToCome, moTC } from './tc-form'
+import { moTC } from './tc-form'
 import './cl'
 import './phu-pham'
 
@@ -197,11 +197,4 @@ test('by-products: masses with a thousands dot, and the other section stays as s
       dong: { nKg: 7, tKg: null },
     }),
   )
-})
-
-test('what the night has filled does not belong to the new day', () => {
-  const afterMidnight = new Date('2026-12-31T17:20Z') // 00:20 in Vietnam
-  const times = ['23:50', '00:10', '02:00', null]
-  expect(times.map((time) => isToCome('2027-01-01', time, afterMidnight))).toEqual([true, false, false, false])
-  expect(isToCome('2026-12-31', '23:50', afterMidnight)).toBe(false)
 })
