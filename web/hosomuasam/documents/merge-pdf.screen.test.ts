@@ -22,9 +22,9 @@ test('stored files become one PDF in their order; those that are missing are nam
   const said: string[] = []
   new MutationObserver(() => said.push(button.textContent)).observe(button, { childList: true })
   const file = (path: string) => ({ ten: path, path: `hsmsbk/b/${path}` })
-  const { ra, bo } = await whileButtonBusy(button, () => ghepPdf([file('gone.pdf'), file('1-a.pdf')], button))
-  expect(ra.getPages().map((page) => page.getWidth())).toEqual([100, 200])
-  expect(bo).toEqual(['gone.pdf'])
+  const { merged, failed } = await whileButtonBusy(button, () => ghepPdf([file('gone.pdf'), file('1-a.pdf')], button))
+  expect(merged.getPages().map((page) => page.getWidth())).toEqual([100, 200])
+  expect(failed).toEqual(['gone.pdf'])
   expect([button.textContent, button.disabled, said]).toEqual(['Ghép', false, expect.arrayContaining(['⏳ Ghép 2/2…'])])
   await expect(ghepPdf([file('gone.pdf')], button)).rejects.toThrow('không ghép được file nào')
 })

@@ -19,22 +19,22 @@ export async function whileButtonBusy<Result>(button: HTMLButtonElement, work: (
   }
 }
 
-/** `bo` names the files that could not be read; without any page it fails. The button says which one is being added. */
+/** `failed` names the files that could not be read; without any page it fails. The button says which one is being added. */
 export async function ghepPdf(
   files: readonly (Pick<StoredFile, 'ten' | 'path'> & { kieu?: string })[],
   button: HTMLElement,
-): Promise<{ ra: PDFDocument; bo: string[] }> {
+): Promise<{ merged: PDFDocument; failed: string[] }> {
   button.textContent = '⏳ Đang tải thư viện…'
   await import('@cantoo/pdf-lib').catch((cause: unknown) => {
     throw new Error('không tải được thư viện ghép PDF — kiểm tra mạng', { cause })
   })
-  const { document: ra, failed: bo } = await mergeFiles(
+  const { document: merged, failed } = await mergeFiles(
     files.map(({ ten, path, kieu }) => ({
       name: ten,
       content: async () => new Blob([await getBytes(ref(storage, path))], { type: kieu }),
     })),
     (number, count) => (button.textContent = `⏳ Ghép ${number}/${count}…`),
   )
-  if (!ra.getPageCount()) throw new Error('không ghép được file nào')
-  return { ra, bo }
+  if (!merged.getPageCount()) throw new Error('không ghép được file nào')
+  return { merged, failed }
 }

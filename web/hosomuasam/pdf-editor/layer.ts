@@ -16,33 +16,33 @@ import { selectedAnnotation, keepForUndo, editor, type EditedPage, currentPages 
 /** The editor draws everything anew: set by the editor itself. */
 export const around = { redraw: () => {} }
 
-const layerOf = (k: number) => editor.nen?.querySelector<HTMLElement>(`[data-lop="${k}"]`)
+const layerOf = (k: number) => editor.overlay?.querySelector<HTMLElement>(`[data-lop="${k}"]`)
 
 export function drawLayer(k: number) {
   const layer = layerOf(k)
-  const page = editor.trang[k]
+  const page = editor.pages[k]
   if (layer && page)
     render(
-      page.chu.map((one, i) => box(one, k, i)),
+      page.annotations.map((one, i) => box(one, k, i)),
       layer,
     )
 }
 
 const px = (points: number) => `${points * editor.zoom}px`
-const classes: Record<Annotation['loai'], string> = {
-  chu: 'pdf-ct pdf-chu',
-  anh: 'pdf-ct',
-  ve: 'pdf-ct',
-  che: 'pdf-ct pdf-che',
-  to: 'pdf-ct pdf-to',
-  khung: 'pdf-ct',
+const classes: Record<Annotation['kind'], string> = {
+  text: 'pdf-ct pdf-chu',
+  picture: 'pdf-ct',
+  pen: 'pdf-ct',
+  cover: 'pdf-ct pdf-che',
+  highlight: 'pdf-ct pdf-to',
+  frame: 'pdf-ct',
 }
 
 function box(one: Annotation, k: number, i: number) {
-  const selected = editor.chonCt?.k === k && editor.chonCt.i === i
+  const selected = editor.selected?.page === k && editor.selected.at === i
   const isTyped = typing?.one === one
   const place = boxStyle(one)
-  const look = `${classes[one.loai]}${selected ? ' pdf-duoc-chon' : ''}`
+  const look = `${classes[one.kind]}${selected ? ' pdf-duoc-chon' : ''}`
   if (isTyped)
     return html`<div
       class="${look} pdf-dang-go"
@@ -54,58 +54,59 @@ function box(one: Annotation, k: number, i: number) {
   return html`<div class=${look} data-i=${i} style=${place}>
     ${content(one)}
     <button type="button" class="pdf-xoa" data-xoa>✕ Xoá</button>
-    ${one.loai === 'chu' || one.loai === 've' ? nothing : html`<span class="pdf-goc" data-goc></span>`}
+    ${one.kind === 'text' || one.kind === 'pen' ? nothing : html`<span class="pdf-goc" data-goc></span>`}
   </div>`
 }
 
 function boxStyle(one: Annotation) {
-  if (one.loai === 've') {
-    const { x, y, w, h } = around4(one)
+  if (one.kind === 'pen') {
+    const { x, y, w, h } = boxAround(one)
     return `left:${px(x)};top:${px(y)};width:${px(w)};height:${px(h)}`
   }
-  const turn = 'goc' in one && one.goc ? `;transform:rotate(${one.goc}deg)` : ''
+  const turn = 'angle' in one && one.angle ? `;transform:rotate(${one.angle}deg)` : ''
   const place = `left:${px(one.x)};top:${px(one.y)}${turn}`
-  if (one.loai === 'chu') return `${place};font-size:${px(one.co)};color:${one.mau};font-weight:${one.dam ? 700 : 400}`
-  const frame = one.loai === 'khung' ? `;border:${px(one.day)} solid ${one.mau}` : ''
+  if (one.kind === 'text')
+    return `${place};font-size:${px(one.fontSize)};color:${one.colour};font-weight:${one.isBold ? 700 : 400}`
+  const frame = one.kind === 'frame' ? `;border:${px(one.lineWidth)} solid ${one.colour}` : ''
   return `${place};width:${px(one.w)};height:${px(one.h)}${frame}`
 }
 
 /** The box around a stroke, its width on every side. */
-function around4({ diem, day }: DrawnLine) {
-  const [xs, ys] = [diem.map(([x]) => x), diem.map(([, y]) => y)]
-  const [x, y] = [Math.min(...xs) - day, Math.min(...ys) - day]
-  return { x, y, w: Math.max(...xs) + day - x, h: Math.max(...ys) + day - y }
+function boxAround({ points, lineWidth }: DrawnLine) {
+  const [xs, ys] = [points.map(([x]) => x), points.map(([, y]) => y)]
+  const [x, y] = [Math.min(...xs) - lineWidth, Math.min(...ys) - lineWidth]
+  return { x, y, w: Math.max(...xs) + lineWidth - x, h: Math.max(...ys) + lineWidth - y }
 }
 
 function content(one: Annotation) {
-  if (one.loai === 'chu') return html`<span>${one.noi}</span>`
-  if (one.loai === 'anh') return html`<img src=${one.src} alt="" draggable="false" />`
-  if (one.loai !== 've') return nothing
-  const { x, y, w, h } = around4(one)
+  if (one.kind === 'text') return html`<span>${one.text}</span>`
+  if (one.kind === 'picture') return html`<img src=${one.src} alt="" draggable="false" />`
+  if (one.kind !== 'pen') return nothing
+  const { x, y, w, h } = boxAround(one)
   return html`<svg viewBox="${x} ${y} ${w} ${h}" width="100%" height="100%">
-    ${svg`<polyline points=${one.diem.map((point) => point.join(',')).join(' ')} fill="none" stroke=${one.mau}
-      stroke-width=${one.day} stroke-linecap="round" stroke-linejoin="round"></polyline>`}
+    ${svg`<polyline points=${one.points.map((point) => point.join(',')).join(' ')} fill="none" stroke=${one.colour}
+      stroke-width=${one.lineWidth} stroke-linecap="round" stroke-linejoin="round"></polyline>`}
   </svg>`
 }
 
 // ---- typing
 
-let typing: { k: number; one: TextNote; truoc: EditedPage[] } | undefined
+let typing: { page: number; one: TextNote; before: EditedPage[] } | undefined
 
 export const isTyping = () => !!typing
 
-/** `truoc`: the pages before the text was made, when it is new. */
-function batDauGo(k: number, i: number, truoc = currentPages()) {
-  const one = editor.trang[k]?.chu[i]
-  if (one?.loai !== 'chu') return
-  editor.chonCt = { k, i }
-  typing = { k, one, truoc }
-  drawLayer(k)
+/** `before`: the pages before the text was made, when it is new. */
+function startTyping(page: number, at: number, before = currentPages()) {
+  const one = editor.pages[page]?.annotations[at]
+  if (one?.kind !== 'text') return
+  editor.selected = { page, at }
+  typing = { page, one, before }
+  drawLayer(page)
 }
 
 function beginTyping(element?: Element) {
   if (!(element instanceof HTMLElement) || !typing || element.isContentEditable) return
-  element.textContent = typing.one.noi
+  element.textContent = typing.one.text
   try {
     element.contentEditable = 'plaintext-only'
   } catch {
@@ -130,17 +131,17 @@ function beginTyping(element?: Element) {
 
 function endTyping(element: HTMLElement) {
   if (!typing) return
-  const { k, one, truoc } = typing
+  const { page: k, one, before: formerPages } = typing
   typing = undefined
-  const page = editor.trang[k]
+  const page = editor.pages[k]
   const text = element.innerText.normalize('NFC').replace(/\r/g, '').replace(/\n$/, '')
-  const before = one.noi
-  if (text.trim()) one.noi = text
-  else if (page?.chu.includes(one)) {
-    page.chu.splice(page.chu.indexOf(one), 1)
-    editor.chonCt = null
+  const before = one.text
+  if (text.trim()) one.text = text
+  else if (page?.annotations.includes(one)) {
+    page.annotations.splice(page.annotations.indexOf(one), 1)
+    editor.selected = null
   }
-  if ((text.trim() ? text : '') !== before) keepForUndo(truoc)
+  if ((text.trim() ? text : '') !== before) keepForUndo(formerPages)
   around.redraw()
 }
 
@@ -149,12 +150,12 @@ function endTyping(element: HTMLElement) {
 interface Gesture {
   /** "text": typing begins when the button is released, or the press would take the focus away again. */
   kind: 'new' | 'move' | 'size' | 'text'
-  k: number
+  page: number
   one: Annotation
   from: Annotation
   x: number
   y: number
-  truoc: EditedPage[]
+  before: EditedPage[]
   changed: boolean
 }
 let gesture: Gesture | undefined
@@ -173,45 +174,55 @@ export function onPointerDown(event: PointerEvent) {
   }
   const layer = target?.closest<HTMLElement>('[data-lop]')
   if (!target || !layer) return
-  const k = Number(layer.dataset.lop)
-  const texts = editor.trang[k]!.chu
-  const i = Number(target.closest<HTMLElement>('[data-i]')?.dataset.i ?? -1)
+  const page = Number(layer.dataset.lop)
+  const texts = editor.pages[page]!.annotations
+  const at = Number(target.closest<HTMLElement>('[data-i]')?.dataset.i ?? -1)
   if (target.closest('[data-xoa]')) {
     keepForUndo()
-    texts.splice(i, 1)
-    editor.chonCt = null
+    texts.splice(at, 1)
+    editor.selected = null
     return around.redraw()
   }
-  const [x, y] = pointIn(k, event)
-  const truoc = currentPages()
+  const [x, y] = pointIn(page, event)
+  const before = currentPages()
   const begin = (kind: Gesture['kind'], one: Annotation) => {
-    gesture = { kind, k, one, from: copyAnnotation(one), x, y, truoc, changed: false }
+    gesture = { kind, page, one, from: copyAnnotation(one), x, y, before, changed: false }
   }
-  if (editor.cong === 'chon') {
-    editor.chonCt = i < 0 ? null : { k, i }
+  if (editor.tool === 'select') {
+    editor.selected = at < 0 ? null : { page, at }
     around.redraw()
-    if (i < 0) return
-    begin(target.closest('[data-goc]') ? 'size' : 'move', texts[i]!)
-  } else if (editor.cong === 'chu') {
-    const mau = editor.mau === '#ffffff' ? '#0f172a' : editor.mau
-    const text: TextNote = { loai: 'chu', x, y: y - 0.6 * editor.co, co: editor.co, mau, dam: editor.dam, noi: '' }
-    begin('text', texts[i]?.loai === 'chu' ? texts[i] : text)
+    if (at < 0) return
+    begin(target.closest('[data-goc]') ? 'size' : 'move', texts[at]!)
+  } else if (editor.tool === 'text') {
+    const colour = editor.colour === '#ffffff' ? '#0f172a' : editor.colour
+    const text: TextNote = {
+      kind: 'text',
+      x,
+      y: y - 0.6 * editor.fontSize,
+      fontSize: editor.fontSize,
+      colour,
+      isBold: editor.isBold,
+      text: '',
+    }
+    begin('text', texts[at]?.kind === 'text' ? texts[at] : text)
   } else {
-    const look = { mau: editor.mau, day: editor.day }
+    const look = { colour: editor.colour, lineWidth: editor.lineWidth }
     const one: DrawnLine | BoxNote =
-      editor.cong === 've' ? { loai: 've', diem: [[x, y]], ...look } : { loai: editor.cong, x, y, w: 0, h: 0, ...look }
+      editor.tool === 'pen'
+        ? { kind: 'pen', points: [[x, y]], ...look }
+        : { kind: editor.tool, x, y, w: 0, h: 0, ...look }
     texts.push(one)
     begin('new', one)
   }
-  if (editor.cong !== 'chu') event.preventDefault() // no text of the page is marked meanwhile
+  if (editor.tool !== 'text') event.preventDefault() // no text of the page is marked meanwhile
 }
 
 const tenth = (value: number) => Math.round(value * 10) / 10
 
 export function onPointerMove(event: PointerEvent) {
   if (!gesture || gesture.kind === 'text') return
-  const { kind, k, one, from, x, y } = gesture
-  const at = pointIn(k, event)
+  const { kind, page, one, from, x, y } = gesture
+  const at = pointIn(page, event)
   const [dx, dy] = [at[0] - x, at[1] - y]
   if (kind === 'move') {
     gesture.changed ||= Math.abs(dx) + Math.abs(dy) > 1
@@ -219,12 +230,12 @@ export function onPointerMove(event: PointerEvent) {
   } else if (kind === 'size') {
     gesture.changed = true
     resizeAnnotation(one as PictureNote | BoxNote, from as PictureNote | BoxNote, dx, dy)
-  } else if (one.loai === 've') one.diem.push([tenth(at[0]), tenth(at[1])])
+  } else if (one.kind === 'pen') one.points.push([tenth(at[0]), tenth(at[1])])
   else {
     const made = one as BoxNote
     ;[made.x, made.y, made.w, made.h] = [Math.min(x, at[0]), Math.min(y, at[1]), Math.abs(dx), Math.abs(dy)]
   }
-  drawLayer(k)
+  drawLayer(page)
 }
 
 /** The smallest box that is meant as one, in points. */
@@ -232,16 +243,16 @@ const LEAST = 3
 
 export function onPointerUp() {
   if (!gesture) return
-  const { kind, k, one, truoc, changed } = gesture
+  const { kind, page, one, before, changed } = gesture
   gesture = undefined
-  const { chu } = editor.trang[k]!
+  const { annotations } = editor.pages[page]!
   if (kind === 'text') {
-    if (!chu.includes(one)) chu.push(one)
-    return batDauGo(k, chu.indexOf(one), truoc)
+    if (!annotations.includes(one)) annotations.push(one)
+    return startTyping(page, annotations.indexOf(one), before)
   }
-  const made = one.loai === 've' ? one.diem.length >= 2 : one.loai === 'chu' || (one.w >= LEAST && one.h >= LEAST)
-  if (kind !== 'new' ? changed : made) keepForUndo(truoc)
-  else if (kind === 'new') chu.pop()
+  const made = one.kind === 'pen' ? one.points.length >= 2 : one.kind === 'text' || (one.w >= LEAST && one.h >= LEAST)
+  if (kind !== 'new' ? changed : made) keepForUndo(before)
+  else if (kind === 'new') annotations.pop()
   around.redraw()
 }
 
@@ -249,11 +260,11 @@ export function onDoubleClick(event: MouseEvent) {
   const target = event.target as HTMLElement
   const at = target.closest<HTMLElement>('[data-i]')
   if (at && !target.isContentEditable)
-    batDauGo(Number(at.closest<HTMLElement>('[data-lop]')!.dataset.lop), Number(at.dataset.i))
+    startTyping(Number(at.closest<HTMLElement>('[data-lop]')!.dataset.lop), Number(at.dataset.i))
 }
 
 /** Colour, size, bold or width: of what comes next, and of the selected annotation where it has such a thing. */
-export function suaChuDangChon(settings: Partial<Pick<typeof editor, 'mau' | 'co' | 'dam' | 'day'>>) {
+export function suaChuDangChon(settings: Partial<Pick<typeof editor, 'colour' | 'fontSize' | 'isBold' | 'lineWidth'>>) {
   Object.assign(editor, settings)
   const one = selectedAnnotation()
   const own = Object.entries(settings).filter(([key]) => one && key in one)

@@ -6,27 +6,36 @@ import { editor, type EditedPage } from './state'
 const before = { ...editor }
 afterAll(() => Object.assign(editor, before))
 
-const ids = () => editor.trang.map(({ id }) => id).join(' ')
+const ids = () => editor.pages.map(({ id }) => id).join(' ')
 
 test('pages are moved, copied and removed, each with a way back; only the whole document counts as saved', async () => {
   const { PDFDocument } = await import('@cantoo/pdf-lib')
   const source = await PDFDocument.create()
   for (let n = 0; n < 3; n++) source.addPage()
-  const page = (so: number): EditedPage => ({ id: -1 - so, nguon: 0, so, xoay: 0, chu: [], chon: false })
+  const page = (pageOfSource: number): EditedPage => ({
+    id: -1 - pageOfSource,
+    source: 0,
+    pageOfSource,
+    rotation: 0,
+    annotations: [],
+    isTicked: false,
+  })
   const shown = { rotate: 0, getViewport: () => ({ rotation: 0, width: 595, height: 842 }) }
-  editor.nguon = [{ ten: 'a', bytes: await savePdf(source), js: {} as never, trang: [shown, shown, shown] as never }]
-  editor.trang = [page(0), page(1), page(2)]
+  editor.sources = [
+    { name: 'a', bytes: await savePdf(source), document: {} as never, pages: [shown, shown, shown] as never },
+  ]
+  editor.pages = [page(0), page(1), page(2)]
 
   for (const at of [1, 2]) reorderPages(1, at) // before and behind itself
-  expect([ids(), editor.lich.length]).toEqual(['-1 -2 -3', 0])
+  expect([ids(), editor.undoSteps.length]).toEqual(['-1 -2 -3', 0])
   reorderPages(0, 3)
   expect(ids()).toBe('-2 -3 -1')
   reorderPages(2, 1)
   expect(ids()).toBe('-2 -1 -3')
-  editor.trang[1]!.chon = true
-  await runCommand('nhan')
+  editor.pages[1]!.isTicked = true
+  await runCommand('duplicate')
   expect(ids()).toMatch(/^-2 -1 \d+ -3$/)
-  await runCommand('xoaTr')
+  await runCommand('deletePages')
   expect(ids()).toMatch(/^-2 \d+ -3$/)
   for (let n = 0; n < 4; n++) await runCommand('undo')
   expect(ids()).toBe('-1 -2 -3')
@@ -37,13 +46,13 @@ test('pages are moved, copied and removed, each with a way back; only the whole 
   vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(function (this: HTMLAnchorElement) {
     names.push(this.download)
   })
-  editor.trang[0]!.chon = true
-  await runCommand('tach')
-  expect(editor.chuaLuu).toBe(true)
-  await runCommand('luu')
-  expect([editor.chuaLuu, names]).toEqual([false, ['tai-lieu-tach-1-trang.pdf', 'tai-lieu-da-sua.pdf']])
-  for (const one of editor.trang) one.chon = true
-  await runCommand('xoaTr') // refused: no page would be left
-  expect(editor.trang).toHaveLength(3)
+  editor.pages[0]!.isTicked = true
+  await runCommand('split')
+  expect(editor.unsaved).toBe(true)
+  await runCommand('save')
+  expect([editor.unsaved, names]).toEqual([false, ['tai-lieu-tach-1-trang.pdf', 'tai-lieu-da-sua.pdf']])
+  for (const one of editor.pages) one.isTicked = true
+  await runCommand('deletePages') // refused: no page would be left
+  expect(editor.pages).toHaveLength(3)
   vi.restoreAllMocks()
 })

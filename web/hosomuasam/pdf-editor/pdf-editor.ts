@@ -26,49 +26,49 @@ import {
 import { scrollToPage, lockPage, forgetPictures, stopWatching, findPageInView, drawEditor } from './view'
 
 around.redraw = drawEditor
-askBeforeLeaving(() => editor.chuaLuu)
+askBeforeLeaving(() => editor.unsaved)
 
 /** Of the open editor: the phone's Back, and where the keyboard was before. */
 let release = () => {}
 let opener: Element | null = null
 
 export async function moSuaPdf(files: readonly File[] = []) {
-  if (editor.nen) return
-  const nen = document.createElement('div')
-  nen.className = 'pdf-sua'
-  nen.setAttribute('role', 'dialog')
-  nen.setAttribute('aria-label', 'Sửa PDF')
-  Object.assign(editor, { nen, cong: 'chon', dam: false, xem: 0 })
+  if (editor.overlay) return
+  const overlay = document.createElement('div')
+  overlay.className = 'pdf-sua'
+  overlay.setAttribute('role', 'dialog')
+  overlay.setAttribute('aria-label', 'Sửa PDF')
+  Object.assign(editor, { overlay, tool: 'select', isBold: false, pageInView: 0 })
   opener = document.activeElement
-  document.body.append(nen)
+  document.body.append(overlay)
   release = onBack(closeEditor)
   document.documentElement.style.overflow = 'hidden'
-  listen(nen)
+  listen(overlay)
   drawEditor('Đang tải công cụ PDF…')
-  nen.querySelector('button')?.focus()
+  overlay.querySelector('button')?.focus()
   try {
     await taiThuVien()
   } catch (error) {
     console.error(error)
-    if (editor.nen === nen) drawEditor(`⚠ ${(error as Error).message} — bấm ✕ để đóng`)
+    if (editor.overlay === overlay) drawEditor(`⚠ ${(error as Error).message} — bấm ✕ để đóng`)
     return
   }
-  if (editor.nen !== nen) return
+  if (editor.overlay !== overlay) return
   drawEditor()
-  if (files.length) await moFile(files)
+  if (files.length) await openFiles(files)
 }
 
-async function moFile(files: readonly File[]) {
+async function openFiles(files: readonly File[]) {
   drawEditor('Đang mở file…')
   await themFile(files)
   drawEditor()
 }
 
 export async function closeEditor() {
-  const nen = editor.nen
-  if (!nen) return
+  const overlay = editor.overlay
+  if (!overlay) return
   const sure =
-    !editor.chuaLuu ||
+    !editor.unsaved ||
     (await ask({
       title: 'Đóng công cụ Sửa PDF?',
       text: 'Thay đổi chưa lưu sẽ mất.',
@@ -76,7 +76,7 @@ export async function closeEditor() {
       no: 'Ở lại',
       danger: true,
     }))
-  if (editor.nen !== nen) return
+  if (editor.overlay !== overlay) return
   if (!sure) return drawEditor()
   release()
   document.removeEventListener('keydown', phimTat, true)
@@ -85,34 +85,34 @@ export async function closeEditor() {
   removeEventListener('pointercancel', onPointerUp)
   stopWatching()
   forgetPictures()
-  for (const { js } of editor.nguon) void js.destroy()
-  nen.remove()
+  for (const { document } of editor.sources) void document.destroy()
+  overlay.remove()
   document.documentElement.style.overflow = ''
   lockPage(false)
   if (opener instanceof HTMLElement) opener.focus()
   Object.assign(editor, {
-    nen: null,
-    nguon: [],
-    trang: [],
-    chonCt: null,
-    lich: [],
-    lui: [],
-    tenRa: 'tai-lieu',
-    chuaLuu: false,
+    overlay: null,
+    sources: [],
+    pages: [],
+    selected: null,
+    undoSteps: [],
+    redoSteps: [],
+    fileName: 'tai-lieu',
+    unsaved: false,
   })
 }
 
 // ---- commands
 
-async function luu(pages: readonly EditedPage[] = editor.trang, name = `${editor.tenRa}-da-sua`) {
+async function save(pages: readonly EditedPage[] = editor.pages, name = `${editor.fileName}-da-sua`) {
   if (!pages.length) return
-  const whole = pages === editor.trang
-  const state = editor.lich.at(-1)
+  const whole = pages === editor.pages
+  const state = editor.undoSteps.at(-1)
   drawEditor('Đang tạo file PDF…')
   try {
     const saved = await taiVe(await buildPdf(pages), `${name}.pdf`)
     // What was changed while the person chose the place is not in the file.
-    if (whole && saved && editor.trang === pages && editor.lich.at(-1) === state) editor.chuaLuu = false
+    if (whole && saved && editor.pages === pages && editor.undoSteps.at(-1) === state) editor.unsaved = false
   } catch (error) {
     console.error(error)
     showToast(`Không lưu được PDF: ${reasonOf(error)}`, 'error')
@@ -122,62 +122,62 @@ async function luu(pages: readonly EditedPage[] = editor.trang, name = `${editor
 
 /** On the page in view, in the middle of what is seen of it. */
 export async function chenAnh(file: Blob) {
-  if (!editor.trang.length) return showToast('Mở file PDF trước đã', 'warning')
+  if (!editor.pages.length) return showToast('Mở file PDF trước đã', 'warning')
   const clear = await ask({
     title: 'Bỏ nền trắng của ảnh?',
     text: '(nên chọn OK với ảnh chụp chữ ký / con dấu trên giấy trắng)',
     yes: 'OK',
     no: 'Giữ nguyên ảnh',
   })
-  const { src, rong, cao } = await toPng(file, clear ? clearPaper : undefined)
-  const k = editor.xem
-  const page = editor.trang[k]
+  const image = await toPng(file, clear ? clearPaper : undefined)
+  const k = editor.pageInView
+  const page = editor.pages[k]
   if (!page) return
   const { width, height } = displayedFrame(page)
   const w = Math.min(160, 0.4 * width)
-  const h = (w * cao) / rong
-  const view = editor.nen!.querySelector('.pdf-xem')!.getBoundingClientRect()
-  const layer = editor.nen!.querySelector(`[data-lop="${k}"]`)!.getBoundingClientRect()
+  const h = (w * image.height) / image.width
+  const view = editor.overlay!.querySelector('.pdf-xem')!.getBoundingClientRect()
+  const layer = editor.overlay!.querySelector(`[data-lop="${k}"]`)!.getBoundingClientRect()
   const middle = ((view.top + view.bottom) / 2 - layer.top) / editor.zoom
   keepForUndo()
-  page.chu.push({
-    loai: 'anh',
+  page.annotations.push({
+    kind: 'picture',
     x: (width - w) / 2,
     y: Math.max(10, Math.min(middle - h / 2, height - 10 - h)),
     w,
     h,
-    src,
+    src: image.src,
   })
-  editor.cong = 'chon'
-  editor.chonCt = { k, i: page.chu.length - 1 }
+  editor.tool = 'select'
+  editor.selected = { page: k, at: page.annotations.length - 1 }
   drawEditor()
   showToast('Kéo ảnh tới chỗ cần đặt, kéo ô xanh ở góc để đổi cỡ', 'info')
 }
 
-function xoay(clockwise: boolean) {
+function turn(clockwise: boolean) {
   const pages = affectedPages()
   if (!pages.length) return
   keepForUndo()
   for (const page of pages) {
     const { width, height } = displayedFrame(page)
     xoayChuThich(page, clockwise, width, height)
-    page.xoay = (page.xoay + (clockwise ? 90 : 270)) % 360
+    page.rotation = (page.rotation + (clockwise ? 90 : 270)) % 360
   }
   drawEditor()
-  scrollToPage(editor.trang.indexOf(pages[0]!))
+  scrollToPage(editor.pages.indexOf(pages[0]!))
 }
 
-function phong(by: number) {
-  const { xem } = editor
+function zoom(by: number) {
+  const { pageInView } = editor
   editor.zoom = Math.round(Math.min(3, Math.max(0.5, editor.zoom + by)) * 100) / 100
   drawEditor()
-  setTimeout(() => scrollToPage(xem), 50)
+  setTimeout(() => scrollToPage(pageInView), 50)
 }
 
 const commands = {
-  async mo() {
+  async open() {
     const files = await chooseFiles('.pdf,application/pdf,image/*', { multiple: true })
-    if (files.length) await moFile(files)
+    if (files.length) await openFiles(files)
   },
   undo() {
     undo()
@@ -187,54 +187,54 @@ const commands = {
     redo()
     drawEditor()
   },
-  luu: () => luu(),
-  async anh() {
-    if (!editor.trang.length) return showToast('Mở file PDF trước đã', 'warning')
+  save: () => save(),
+  async picture() {
+    if (!editor.pages.length) return showToast('Mở file PDF trước đã', 'warning')
     const [file] = await chooseFiles('image/*')
     if (file) await chenAnh(file)
   },
-  dam: () => suaChuDangChon({ dam: !editor.dam }),
-  xoayT: () => xoay(false),
-  xoayP: () => xoay(true),
-  nhan() {
+  bold: () => suaChuDangChon({ isBold: !editor.isBold }),
+  turnLeft: () => turn(false),
+  turnRight: () => turn(true),
+  duplicate() {
     const pages = affectedPages()
     if (!pages.length) return
     keepForUndo()
-    editor.trang = editor.trang.flatMap((page) =>
-      pages.includes(page) ? [page, { ...copyPage(page), id: idMoi(), chon: false }] : [page],
+    editor.pages = editor.pages.flatMap((page) =>
+      pages.includes(page) ? [page, { ...copyPage(page), id: idMoi(), isTicked: false }] : [page],
     )
-    editor.chonCt = null
+    editor.selected = null
     drawEditor()
   },
-  async trang() {
-    const nguon = await trangTrang()
+  async blankPage() {
+    const source = await trangTrang()
     keepForUndo()
-    const at = editor.trang.length ? editor.xem + 1 : 0
-    editor.trang.splice(at, 0, { id: idMoi(), nguon, so: 0, xoay: 0, chu: [], chon: false })
-    editor.chonCt = null
+    const at = editor.pages.length ? editor.pageInView + 1 : 0
+    editor.pages.splice(at, 0, { id: idMoi(), source, pageOfSource: 0, rotation: 0, annotations: [], isTicked: false })
+    editor.selected = null
     drawEditor()
     scrollToPage(at)
   },
-  xoaTr() {
+  deletePages() {
     const pages = affectedPages()
     if (!pages.length) return
-    if (pages.length === editor.trang.length)
+    if (pages.length === editor.pages.length)
       return showToast('Không xoá hết mọi trang — dùng ✕ đóng nếu muốn bỏ file', 'warning')
     keepForUndo()
-    editor.trang = editor.trang.filter((page) => !pages.includes(page))
-    editor.xem = Math.min(editor.xem, editor.trang.length - 1)
-    editor.chonCt = null
+    editor.pages = editor.pages.filter((page) => !pages.includes(page))
+    editor.pageInView = Math.min(editor.pageInView, editor.pages.length - 1)
+    editor.selected = null
     drawEditor()
     showToast(`Đã xoá ${pages.length} trang (↶ để hoàn tác)`, 'info')
   },
-  async tach() {
-    const pages = editor.trang.filter(({ chon }) => chon)
+  async split() {
+    const pages = editor.pages.filter(({ isTicked }) => isTicked)
     if (!pages.length) return showToast('Tích ô ở các trang cần tách (cột trái) trước', 'warning')
-    await luu(pages, `${editor.tenRa}-tach-${pages.length}-trang`)
+    await save(pages, `${editor.fileName}-tach-${pages.length}-trang`)
   },
-  nho: () => phong(-0.25),
-  to: () => phong(0.25),
-  dong: closeEditor,
+  zoomOut: () => zoom(-0.25),
+  zoomIn: () => zoom(0.25),
+  close: closeEditor,
 }
 
 export async function runCommand(key: string) {
@@ -249,7 +249,7 @@ export async function runCommand(key: string) {
 // ---- what the person does
 
 /** The thumbnail that is being dragged. */
-let keo = -1
+let dragged = -1
 
 /** Behind the target when the pointer is below its middle. */
 function dropPlace(event: DragEvent) {
@@ -260,68 +260,72 @@ function dropPlace(event: DragEvent) {
   return { target, after, at: Number(target.dataset.nho) + Number(after) }
 }
 function clearMarks() {
-  for (const one of editor.nen?.querySelectorAll('.pdf-truoc, .pdf-sau') ?? [])
+  for (const one of editor.overlay?.querySelectorAll('.pdf-truoc, .pdf-sau') ?? [])
     one.classList.remove('pdf-truoc', 'pdf-sau')
 }
 
 export function reorderPages(from: number, at: number) {
   if (at === from || at === from + 1) return
   keepForUndo()
-  const [page] = editor.trang.splice(from, 1)
-  editor.trang.splice(at > from ? at - 1 : at, 0, page!)
-  editor.chonCt = null
+  const [page] = editor.pages.splice(from, 1)
+  editor.pages.splice(at > from ? at - 1 : at, 0, page!)
+  editor.selected = null
   drawEditor()
 }
 
-function listen(nen: HTMLElement) {
+function listen(overlay: HTMLElement) {
   document.addEventListener('keydown', phimTat, true)
-  nen.addEventListener('pointerdown', onPointerDown)
-  nen.addEventListener('dblclick', onDoubleClick)
+  overlay.addEventListener('pointerdown', onPointerDown)
+  overlay.addEventListener('dblclick', onDoubleClick)
   addEventListener('pointermove', onPointerMove)
   addEventListener('pointerup', onPointerUp)
   addEventListener('pointercancel', onPointerUp)
-  nen.addEventListener('scroll', findPageInView, { capture: true, passive: true })
-  nen.addEventListener('click', ({ target }) => {
+  overlay.addEventListener('scroll', findPageInView, { capture: true, passive: true })
+  overlay.addEventListener('click', ({ target }) => {
     const element = target as HTMLElement
-    const { lenh: key, cong, mau } = element.closest<HTMLElement>('[data-lenh], [data-cong], [data-mau]')?.dataset ?? {}
+    const {
+      lenh: key,
+      cong,
+      mau: colour,
+    } = element.closest<HTMLElement>('[data-lenh], [data-cong], [data-mau]')?.dataset ?? {}
     if (key) return void runCommand(key)
-    if (mau) return suaChuDangChon({ mau })
+    if (colour) return suaChuDangChon({ colour })
     if (cong) {
-      editor.cong = cong as Tool
+      editor.tool = cong as Tool
       return drawEditor()
     }
     const thumb = element.closest<HTMLElement>('[data-nho]')
     if (thumb && !element.closest('label')) scrollToPage(Number(thumb.dataset.nho))
   })
-  nen.addEventListener('change', ({ target }) => {
+  overlay.addEventListener('change', ({ target }) => {
     const field = target as HTMLInputElement | HTMLSelectElement
     const { dat, chon } = field.dataset
     if (dat) suaChuDangChon({ [dat]: Number(field.value) })
     if (chon) {
-      editor.trang[Number(chon)]!.chon = (field as HTMLInputElement).checked
+      editor.pages[Number(chon)]!.isTicked = (field as HTMLInputElement).checked
       drawEditor()
     }
   })
-  nen.addEventListener('dragstart', (event) => {
-    keo = Number((event.target as HTMLElement).closest<HTMLElement>('[data-nho]')?.dataset.nho ?? -1)
-    if (keo >= 0) event.dataTransfer?.setData('text/plain', String(keo + 1)) // some browsers drag nothing without it
+  overlay.addEventListener('dragstart', (event) => {
+    dragged = Number((event.target as HTMLElement).closest<HTMLElement>('[data-nho]')?.dataset.nho ?? -1)
+    if (dragged >= 0) event.dataTransfer?.setData('text/plain', String(dragged + 1)) // some browsers drag nothing without it
   })
-  nen.addEventListener('dragend', () => {
-    keo = -1
+  overlay.addEventListener('dragend', () => {
+    dragged = -1
     clearMarks()
   })
   // Files belong to the editor alone: the page behind it hears nothing of them.
   for (const kind of ['dragover', 'dragleave', 'drop'] as const)
-    nen.addEventListener(kind, (event) => {
+    overlay.addEventListener(kind, (event) => {
       event.preventDefault()
       event.stopPropagation()
       clearMarks()
-      const place = keo >= 0 ? dropPlace(event) : undefined
+      const place = dragged >= 0 ? dropPlace(event) : undefined
       if (kind === 'dragover') place?.target.classList.add(place.after ? 'pdf-sau' : 'pdf-truoc')
       if (kind !== 'drop') return
       const files = [...(event.dataTransfer?.files ?? [])]
-      if (place) reorderPages(keo, place.at)
-      else if (keo < 0 && files.length) void moFile(files)
+      if (place) reorderPages(dragged, place.at)
+      else if (dragged < 0 && files.length) void openFiles(files)
     })
 }
 
@@ -338,16 +342,16 @@ export function phimTat(event: KeyboardEvent) {
   }
   if (command && key === 'z') run(event.shiftKey ? 'redo' : 'undo')
   else if (command && key === 'y') run('redo')
-  else if (command && key === 's') run('luu')
+  else if (command && key === 's') run('save')
   else if (key === 'escape') {
-    if (!editor.chonCt) return run('dong')
-    editor.chonCt = null
+    if (!editor.selected) return run('close')
+    editor.selected = null
     drawEditor()
   } else if ((key === 'delete' || key === 'backspace') && selectedAnnotation()) {
     event.preventDefault()
     keepForUndo()
-    editor.trang[editor.chonCt!.k]!.chu.splice(editor.chonCt!.i, 1)
-    editor.chonCt = null
+    editor.pages[editor.selected!.page]!.annotations.splice(editor.selected!.at, 1)
+    editor.selected = null
     drawEditor()
   }
 }

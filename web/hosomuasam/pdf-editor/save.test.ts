@@ -15,14 +15,29 @@ test('text typed on a turned page is written upright on the same spot, with comp
   source.addPage([600, 800])
   source.addPage([600, 800]).setRotation(degrees(90))
   const bytes = await savePdf(source)
-  const js = await openPdf(bytes)
-  editor.nguon = [{ ten: 'a.pdf', bytes, js, trang: [await js.getPage(1), await js.getPage(2)] }]
+  const document = await openPdf(bytes)
+  editor.sources = [{ name: 'a.pdf', bytes, document, pages: [await document.getPage(1), await document.getPage(2)] }]
   const wording = 'Đã ký'.normalize('NFD')
-  const text = () => ({ loai: 'chu' as const, x: 50, y: 100, co: 20, mau: '#ff0000', dam: true, noi: `\n${wording}` })
-  const page = (so: number, xoay: number): EditedPage => ({ id: so, nguon: 0, so, xoay, chu: [text()], chon: false })
+  const text = () => ({
+    kind: 'text' as const,
+    x: 50,
+    y: 100,
+    fontSize: 20,
+    colour: '#ff0000',
+    isBold: true,
+    text: `\n${wording}`,
+  })
+  const page = (pageOfSource: number, rotation: number): EditedPage => ({
+    id: pageOfSource,
+    source: 0,
+    pageOfSource,
+    rotation,
+    annotations: [text()],
+    isTicked: false,
+  })
   const turnedLater = page(0, 0)
   xoayChuThich(turnedLater, true, 600, 800)
-  turnedLater.xoay = 90
+  turnedLater.rotation = 90
   const made = await openPdf(await buildPdf([page(0, 0), page(0, 90), page(1, 0), page(1, 270), turnedLater]))
 
   const seen = []
@@ -54,16 +69,16 @@ test('pages of one document bring its pictures along once, and a page that comes
   const letterhead = source.context.register(source.context.flateStream(noise))
   for (let page = 0; page < 5; page++) source.addPage().node.newXObject('Head', letterhead)
   const bytes = await savePdf(source)
-  const js = await openPdf(bytes)
-  const trang = await Promise.all([1, 2, 3, 4, 5].map((number) => js.getPage(number)))
-  editor.nguon = [{ ten: 'a.pdf', bytes, js, trang }]
-  const page = (so: number, noi = ''): EditedPage => ({
-    id: so,
-    nguon: 0,
-    so,
-    xoay: 0,
-    chu: noi ? [{ loai: 'chu', x: 50, y: 100, co: 20, mau: '#ff0000', dam: false, noi }] : [],
-    chon: false,
+  const document = await openPdf(bytes)
+  const pages = await Promise.all([1, 2, 3, 4, 5].map((number) => document.getPage(number)))
+  editor.sources = [{ name: 'a.pdf', bytes, document, pages }]
+  const page = (pageOfSource: number, text = ''): EditedPage => ({
+    id: pageOfSource,
+    source: 0,
+    pageOfSource,
+    rotation: 0,
+    annotations: text ? [{ kind: 'text', x: 50, y: 100, fontSize: 20, colour: '#ff0000', isBold: false, text }] : [],
+    isTicked: false,
   })
   expect((await buildPdf([4, 1, 2, 3, 0].map((number) => page(number)))).length).toBeLessThan(1.2 * bytes.length)
   expect(await pageTexts(await buildPdf([page(1, 'Một'), page(0), page(1), page(1, 'Hai')]))).toEqual([

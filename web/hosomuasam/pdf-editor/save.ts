@@ -11,14 +11,14 @@ import { displayedFrame, editor, type EditedPage } from './state'
  * A copy of each page, by its place. Those of a document are copied together, or each would bring the document's fonts and
  * pictures along; only a page that comes again is copied by itself: what is drawn on one would stand on the other.
  */
-async function saoTrang(output: PDFDocument, pages: readonly EditedPage[]) {
+async function copyPages(output: PDFDocument, pages: readonly EditedPage[]) {
   const { PDFDocument } = await import('@cantoo/pdf-lib')
   const copies: PDFPage[] = []
-  for (const sourceNo of new Set(pages.map((page) => page.nguon))) {
-    const source = await PDFDocument.load(editor.nguon[sourceNo]!.bytes, { updateMetadata: false })
-    let left = [...pages.keys()].filter((at) => pages[at]!.nguon === sourceNo)
+  for (const sourceNo of new Set(pages.map((page) => page.source))) {
+    const source = await PDFDocument.load(editor.sources[sourceNo]!.bytes, { updateMetadata: false })
+    let left = [...pages.keys()].filter((at) => pages[at]!.source === sourceNo)
     while (left.length) {
-      const places = new Map(left.map((at) => [pages[at]!.so, at]))
+      const places = new Map(left.map((at) => [pages[at]!.pageOfSource, at]))
       const copied = await output.copyPages(source, [...places.keys()])
       for (const [n, at] of [...places.values()].entries()) copies[at] = copied[n]!
       left = left.filter((at) => !copies[at])
@@ -34,10 +34,10 @@ export async function buildPdf(pages: readonly EditedPage[]): Promise<Uint8Array
     const part = (at: number) => parseInt(colour.slice(at, at + 2), 16) / 255
     return rgb(part(1), part(3), part(5))
   }
-  const written = pages.some(({ chu }) => chu.some(({ loai }) => loai === 'chu'))
+  const written = pages.some(({ annotations }) => annotations.some(({ kind }) => kind === 'text'))
   const fonts: PDFFont[] = written ? [await embedSerif(output), await embedSerif(output, 'bold')] : []
   const pictures = new Map<string, PDFImage>()
-  const copies = await saoTrang(output, pages)
+  const copies = await copyPages(output, pages)
 
   for (const [n, page] of pages.entries()) {
     const copy = copies[n]!
@@ -48,26 +48,27 @@ export async function buildPdf(pages: readonly EditedPage[]): Promise<Uint8Array
       const [left, top] = view.convertToPdfPoint(x, y) as [number, number]
       return { x: left, y: top }
     }
-    for (const one of page.chu) await draw(one)
+    for (const one of page.annotations) await draw(one)
 
     async function draw(one: Annotation) {
-      if (one.loai === 've') {
-        for (const [n, point] of one.diem.entries())
+      if (one.kind === 'pen') {
+        for (const [n, point] of one.points.entries())
           if (n)
             copy.drawLine({
-              start: at(...one.diem[n - 1]!),
+              start: at(...one.points[n - 1]!),
               end: at(...point),
-              thickness: one.day,
-              color: color(one.mau),
+              thickness: one.lineWidth,
+              color: color(one.colour),
               lineCap: LineCapStyle.Round,
             })
-      } else if (one.loai === 'chu') {
-        const look = { size: one.co, font: fonts[one.dam ? 1 : 0]!, color: color(one.mau) }
-        const rotate = degrees(view.rotation - (one.goc ?? 0))
-        for (const [n, line] of one.noi.normalize('NFC').replaceAll('\t', '  ').split('\n').entries())
-          if (line) copy.drawText(line, { ...look, ...at(...turnedPoint(one, 0, one.co * baselineOf(n))), rotate })
-      } else if (one.loai === 'anh') {
-        const rotate = degrees(view.rotation - (one.goc ?? 0))
+      } else if (one.kind === 'text') {
+        const look = { size: one.fontSize, font: fonts[one.isBold ? 1 : 0]!, color: color(one.colour) }
+        const rotate = degrees(view.rotation - (one.angle ?? 0))
+        for (const [n, line] of one.text.normalize('NFC').replaceAll('\t', '  ').split('\n').entries())
+          if (line)
+            copy.drawText(line, { ...look, ...at(...turnedPoint(one, 0, one.fontSize * baselineOf(n))), rotate })
+      } else if (one.kind === 'picture') {
+        const rotate = degrees(view.rotation - (one.angle ?? 0))
         const place = at(...turnedPoint(one, 0, one.h))
         const picture = pictures.get(one.src) ?? (await output.embedPng(one.src))
         pictures.set(one.src, picture)
@@ -80,8 +81,9 @@ export async function buildPdf(pages: readonly EditedPage[]): Promise<Uint8Array
           width: Math.abs(a.x - b.x),
           height: Math.abs(a.y - b.y),
         }
-        if (one.loai === 'khung') copy.drawRectangle({ ...place, borderColor: color(one.mau), borderWidth: one.day })
-        else if (one.loai === 'che') copy.drawRectangle({ ...place, color: rgb(1, 1, 1) })
+        if (one.kind === 'frame')
+          copy.drawRectangle({ ...place, borderColor: color(one.colour), borderWidth: one.lineWidth })
+        else if (one.kind === 'cover') copy.drawRectangle({ ...place, color: rgb(1, 1, 1) })
         else copy.drawRectangle({ ...place, color: color(HIGHLIGHT_COLOUR), opacity: HIGHLIGHT_OPACITY })
       }
     }

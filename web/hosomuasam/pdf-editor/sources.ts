@@ -13,11 +13,11 @@ export async function taiThuVien() {
   }
 }
 
-async function themNguon(ten: string, bytes: Uint8Array) {
-  const js = await openPdf(bytes)
-  const trang = await Promise.all(Array.from({ length: js.numPages }, (_, at) => js.getPage(at + 1)))
-  editor.nguon.push({ ten, bytes, js, trang })
-  return editor.nguon.length - 1
+async function addSource(name: string, bytes: Uint8Array) {
+  const document = await openPdf(bytes)
+  const pages = await Promise.all(Array.from({ length: document.numPages }, (_, at) => document.getPage(at + 1)))
+  editor.sources.push({ name, bytes, document, pages })
+  return editor.sources.length - 1
 }
 
 /** A picture as PNG at its own size; `change` may work on its points. */
@@ -37,7 +37,7 @@ export async function toPng(picture: Blob, change?: (pixels: Uint8ClampedArray) 
       change(points.data)
       context.putImageData(points, 0, 0)
     }
-    return { src: canvas.toDataURL('image/png'), rong: canvas.width, cao: canvas.height }
+    return { src: canvas.toDataURL('image/png'), width: canvas.width, height: canvas.height }
   } finally {
     URL.revokeObjectURL(address)
   }
@@ -46,16 +46,16 @@ export async function toPng(picture: Blob, change?: (pixels: Uint8ClampedArray) 
 const EDGE = 48
 
 /** One A4 page that lies as the picture does. */
-async function anhThanhPdf(picture: Blob) {
+async function pdfOfPicture(picture: Blob) {
   const { PDFDocument } = await import('@cantoo/pdf-lib')
-  const { src, rong, cao } = await toPng(picture)
+  const image = await toPng(picture)
   const pdf = await PDFDocument.create()
-  const [width, height] = rong > cao ? [842, 595] : [595, 842]
-  const scale = Math.min((width - EDGE) / rong, (height - EDGE) / cao, 1)
-  const [w, h] = [rong * scale, cao * scale]
+  const [width, height] = image.width > image.height ? [842, 595] : [595, 842]
+  const scale = Math.min((width - EDGE) / image.width, (height - EDGE) / image.height, 1)
+  const [w, h] = [image.width * scale, image.height * scale]
   pdf
     .addPage([width, height])
-    .drawImage(await pdf.embedPng(src), { x: (width - w) / 2, y: (height - h) / 2, width: w, height: h })
+    .drawImage(await pdf.embedPng(image.src), { x: (width - w) / 2, y: (height - h) / 2, width: w, height: h })
   return savePdf(pdf)
 }
 
@@ -63,13 +63,13 @@ export async function trangTrang() {
   const { PDFDocument } = await import('@cantoo/pdf-lib')
   const pdf = await PDFDocument.create()
   pdf.addPage([595.28, 841.89])
-  return themNguon('Trang trắng', await savePdf(pdf))
+  return addSource('Trang trắng', await savePdf(pdf))
 }
 
 const isPdf = ({ type, name }: File) => type.endsWith('pdf') || /\.pdf$/i.test(name)
 
 async function bytesOf(file: File) {
-  if (!isPdf(file)) return anhThanhPdf(file)
+  if (!isPdf(file)) return pdfOfPicture(file)
   const { PDFDocument } = await import('@cantoo/pdf-lib')
   const bytes = new Uint8Array(await file.arrayBuffer())
   try {
@@ -86,7 +86,7 @@ async function bytesOf(file: File) {
 
 /** Whoever calls it draws the editor anew. */
 export async function themFile(files: readonly File[]) {
-  const { nen } = editor
+  const { overlay } = editor
   let first = true
   for (const file of files) {
     if (!isPdf(file) && !file.type.startsWith('image/')) {
@@ -94,13 +94,14 @@ export async function themFile(files: readonly File[]) {
       continue
     }
     try {
-      const source = await themNguon(file.name, await bytesOf(file))
-      if (editor.nen !== nen) return void editor.nguon.pop()?.js.destroy() // closed meanwhile
+      const source = await addSource(file.name, await bytesOf(file))
+      if (editor.overlay !== overlay) return void editor.sources.pop()?.document.destroy() // closed meanwhile
       if (first) keepForUndo()
       first = false
-      for (const so of editor.nguon[source]!.trang.keys())
-        editor.trang.push({ id: idMoi(), nguon: source, so, xoay: 0, chu: [], chon: false })
-      if (source === 0 || editor.tenRa === 'tai-lieu') editor.tenRa = file.name.replace(/\.[^.]*$/, '') || 'tai-lieu'
+      for (const pageOfSource of editor.sources[source]!.pages.keys())
+        editor.pages.push({ id: idMoi(), source, pageOfSource, rotation: 0, annotations: [], isTicked: false })
+      if (source === 0 || editor.fileName === 'tai-lieu')
+        editor.fileName = file.name.replace(/\.[^.]*$/, '') || 'tai-lieu'
     } catch (error) {
       console.error(error)
       const why = /password/i.test(String(error)) ? 'file đặt mật khẩu mở' : (error as Error).message

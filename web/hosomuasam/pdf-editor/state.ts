@@ -3,61 +3,64 @@ import type { PDFDocumentProxy, PDFPageProxy } from 'pdfjs-dist'
 import { copyAnnotation, type Annotation } from './core/annotations'
 
 export interface SourceFile {
-  ten: string
+  name: string
   bytes: Uint8Array
   /** The document as the renderer has it open, and its pages. */
-  js: PDFDocumentProxy
-  trang: PDFPageProxy[]
+  document: PDFDocumentProxy
+  pages: PDFPageProxy[]
 }
 
 export interface EditedPage {
   id: number
-  /** Place of its document in `T.nguon`, and of the page in that; both from 0. */
-  nguon: number
-  so: number
+  /** Place of its document in `editor.sources`, and of the page in that; both from 0. */
+  source: number
+  pageOfSource: number
   /** Clockwise, beside the page's own rotation: 0, 90, 180, 270. */
-  xoay: number
-  chu: Annotation[]
+  rotation: number
+  annotations: Annotation[]
   /** Ticked in the side list. */
-  chon: boolean
+  isTicked: boolean
 }
 
-export type Tool = 'chon' | 'chu' | 've' | 'che' | 'to' | 'khung'
+export type Tool = 'select' | 'text' | 'pen' | 'cover' | 'highlight' | 'frame'
 
 export const editor = {
-  nguon: [] as SourceFile[],
-  trang: [] as EditedPage[],
+  sources: [] as SourceFile[],
+  pages: [] as EditedPage[],
   zoom: 1,
-  cong: 'chon' as Tool,
-  mau: '#0f172a',
-  co: 13,
-  dam: false,
-  day: 2,
+  tool: 'select' as Tool,
+  colour: '#0f172a',
+  fontSize: 13,
+  isBold: false,
+  lineWidth: 2,
   /** The selected annotation: its page and its place there. */
-  chonCt: null as { k: number; i: number } | null,
-  lich: [] as EditedPage[][],
-  lui: [] as EditedPage[][],
-  tenRa: 'tai-lieu',
-  chuaLuu: false,
+  selected: null as { page: number; at: number } | null,
+  undoSteps: [] as EditedPage[][],
+  redoSteps: [] as EditedPage[][],
+  fileName: 'tai-lieu',
+  unsaved: false,
   /** The page in view. */
-  xem: 0,
-  nen: null as HTMLElement | null,
+  pageInView: 0,
+  overlay: null as HTMLElement | null,
 }
 
 let lastId = 0
 export const idMoi = () => ++lastId
 
-export const copyPage = (page: EditedPage): EditedPage => ({ ...page, chu: page.chu.map(copyAnnotation) })
-const whole = () => editor.trang.map(copyPage)
+export const copyPage = (page: EditedPage): EditedPage => ({
+  ...page,
+  annotations: page.annotations.map(copyAnnotation),
+})
+const whole = () => editor.pages.map(copyPage)
 
 const DEEPEST = 60
 
-/** Before a change. `truoc`: the pages as they were when a gesture began that has now changed something. */
+/** Before a change. `before`: the pages as they were when a gesture began that has now changed something. */
 export function keepForUndo(before: EditedPage[] = whole()) {
-  editor.lich.push(before)
-  if (editor.lich.length > DEEPEST) editor.lich.shift()
-  editor.lui = []
-  editor.chuaLuu = true
+  editor.undoSteps.push(before)
+  if (editor.undoSteps.length > DEEPEST) editor.undoSteps.shift()
+  editor.redoSteps = []
+  editor.unsaved = true
 }
 export { whole as currentPages }
 
@@ -65,25 +68,25 @@ function step(from: EditedPage[][], to: EditedPage[][]) {
   const pages = from.pop()
   if (!pages) return
   to.push(whole())
-  editor.trang = pages
-  editor.chonCt = null
-  editor.xem = Math.max(0, Math.min(editor.xem, pages.length - 1))
-  editor.chuaLuu = true
+  editor.pages = pages
+  editor.selected = null
+  editor.pageInView = Math.max(0, Math.min(editor.pageInView, pages.length - 1))
+  editor.unsaved = true
 }
-export const undo = () => step(editor.lich, editor.lui)
-export const redo = () => step(editor.lui, editor.lich)
+export const undo = () => step(editor.undoSteps, editor.redoSteps)
+export const redo = () => step(editor.redoSteps, editor.undoSteps)
 
 /** The page as it is displayed, in points; `scale` for a picture of it. */
-export function displayedFrame({ nguon, so, xoay }: EditedPage, scale = 1) {
-  const page = editor.nguon[nguon]!.trang[so]!
-  return page.getViewport({ scale, rotation: (page.rotate + xoay) % 360 })
+export function displayedFrame({ source, pageOfSource, rotation }: EditedPage, scale = 1) {
+  const page = editor.sources[source]!.pages[pageOfSource]!
+  return page.getViewport({ scale, rotation: (page.rotate + rotation) % 360 })
 }
 
 export const selectedAnnotation = () =>
-  editor.chonCt ? editor.trang[editor.chonCt.k]?.chu[editor.chonCt.i] : undefined
+  editor.selected ? editor.pages[editor.selected.page]?.annotations[editor.selected.at] : undefined
 
 /** The ticked pages, else the one in view. */
 export function affectedPages() {
-  const ticked = editor.trang.filter(({ chon }) => chon)
-  return ticked.length ? ticked : editor.trang.slice(editor.xem, editor.xem + 1)
+  const ticked = editor.pages.filter(({ isTicked }) => isTicked)
+  return ticked.length ? ticked : editor.pages.slice(editor.pageInView, editor.pageInView + 1)
 }

@@ -155,18 +155,18 @@ export async function xuatBoDaKy(button: HTMLButtonElement) {
       const copies = thuTuDaKy(pack)
       const missing = vanBanCuaGoi(pack).filter(({ ngay, khuon }) => ngay && !signedCopyOf(pack, khuon))
       const name = pack.ten_goi.trim()
-      const { ra, bo } = await ghepPdf(
+      const { merged, failed } = await ghepPdf(
         copies.flatMap(({ tep }) => tep),
         button,
       )
-      ra.setTitle(`Hồ sơ đã ký — ${name}`)
-      const content = (await ra.save()) as Uint8Array<ArrayBuffer>
+      merged.setTitle(`Hồ sơ đã ký — ${name}`)
+      const content = (await merged.save()) as Uint8Array<ArrayBuffer>
       saveFile(`Ho so da ky - ${plain(name).slice(0, 80) || 'goi thau'}.pdf`, content, 'application/pdf')
       showToast(
-        `Đã ghép ${copies.length} văn bản đã ký (${ra.getPageCount()} trang).` +
-          (bo.length ? ` Không ghép được: ${bo.join(', ')}.` : '') +
+        `Đã ghép ${copies.length} văn bản đã ký (${merged.getPageCount()} trang).` +
+          (failed.length ? ` Không ghép được: ${failed.join(', ')}.` : '') +
           (missing.length ? ` Còn thiếu bản ký: ${missing.map(({ ma }) => ma).join(', ')}.` : ''),
-        bo.length || missing.length ? 'warning' : 'info',
+        failed.length || missing.length ? 'warning' : 'info',
       )
     })
   } catch (error) {

@@ -13,18 +13,18 @@ import { settings } from '#utils/settings'
 import { tenBk, thuTuTepBk, currencyOf, tinhBangKe } from './core/statement'
 import { latestStatement } from './statements'
 
-const tenTepBk = (statement: Statement) => fileName(tenBk(statement))
+const fileTitle = (statement: Statement) => fileName(tenBk(statement))
 
-function trangBangKe(statement: Statement) {
-  const { dong, tong } = tinhBangKe(statement)
-  const foreign = new Set(dong.map(currencyOf).filter((code) => code !== 'VND'))
+function statementSheet(statement: Statement) {
+  const { lines, total } = tinhBangKe(statement)
+  const foreign = new Set(lines.map(currencyOf).filter((code) => code !== 'VND'))
   const cur = foreign.size === 1 ? [...foreign][0] : 'ngoại tệ'
-  const charged = dong.some((line) => asNumber(line.vnd_sao_ke) > 0)
-  const open = dong.filter((line) => asNumber(line.so_tien) && !line.vnd).map(({ stt }) => stt)
+  const charged = lines.some((line) => asNumber(line.vnd_sao_ke) > 0)
+  const open = lines.filter((line) => asNumber(line.so_tien) && !line.vnd).map(({ number }) => number)
   const rateOf = (line: StatementLine) =>
     currencyOf(line) === 'VND' || asNumber(line.vnd_sao_ke) > 0 ? '' : asNumber(line.ty_gia) || ''
   // Rounded, 174,07 đ for a yen would no longer give the amount beside it.
-  const exact = dong.some((line) => !Number.isInteger(Number(rateOf(line))))
+  const exact = lines.some((line) => !Number.isInteger(Number(rateOf(line))))
   return {
     sheet: 'BangKe',
     huong: 'doc',
@@ -40,11 +40,11 @@ function trangBangKe(statement: Statement) {
       { ten: `Tỷ giá ${cur} - VNĐ`, rong: 17, kieu: exact ? 'so2' : 'so' },
       { ten: 'VNĐ', rong: 14, kieu: 'so' },
     ],
-    dong: dong.map((line) => {
+    dong: lines.map((line) => {
       const foreignAmount = currencyOf(line) === 'VND' ? '' : asNumber(line.so_tien) || ''
-      return [line.stt, line.nguoi || '', dayFirst(line.ngay_tt), foreignAmount, rateOf(line), line.vnd || '']
+      return [line.number, line.nguoi || '', dayFirst(line.ngay_tt), foreignAmount, rateOf(line), line.vnd || '']
     }),
-    tong: { nhan: 'Tổng', gia: ['', '', '', '', '', tong] },
+    tong: { nhan: 'Tổng', gia: ['', '', '', '', '', total] },
     ghiChu: [
       statement.ghi_chu_ty_gia?.trim() ||
         `Tỷ giá USD - VND lấy từ giá ${statement.loai_ty_gia === 'ban' ? 'bán' : 'mua'} USD của ngân hàng vietcombank tại thời điểm thanh toán`,
@@ -64,7 +64,7 @@ const failed = (what: string) => (error: unknown) => {
 export async function xuatExcelBk() {
   try {
     const [statement, { BaoCaoExcel }] = await Promise.all([latestStatement(), import('#utils/papers/excel-report')])
-    await BaoCaoExcel.xuat({ tenTep: `Bang ke ${tenTepBk(statement)}.xlsx`, ...trangBangKe(statement) })
+    await BaoCaoExcel.xuat({ tenTep: `Bang ke ${fileTitle(statement)}.xlsx`, ...statementSheet(statement) })
   } catch (error) {
     failed('Không xuất được Excel')(error)
   }
@@ -95,7 +95,7 @@ export async function xuatZipBk() {
         missing.push(ten)
       }
     if (missing.length === statement.tep.length) throw new Error('không tải được file nào')
-    saveFile(`Chung tu ${tenTepBk(statement)}.zip`, zipSync(files) as Uint8Array<ArrayBuffer>, 'application/zip')
+    saveFile(`Chung tu ${fileTitle(statement)}.zip`, zipSync(files) as Uint8Array<ArrayBuffer>, 'application/zip')
     if (missing.length) showToast(`Thiếu ${missing.length} file không tải được: ${missing.join(', ')}`, 'warning')
   } catch (error) {
     failed('Không gom được chứng từ')(error)
@@ -106,11 +106,14 @@ export const xuatPdfGopBk = (button: HTMLButtonElement) =>
   whileButtonBusy(button, async () => {
     const statement = await withVouchers()
     if (!statement) return
-    const { ra, bo } = await ghepPdf(thuTuTepBk(statement), button)
-    ra.setTitle(`Chứng từ thanh toán — ${tenBk(statement)}`)
-    saveFile(`Chung tu ${tenTepBk(statement)}.pdf`, await savePdf(ra), 'application/pdf')
-    const [all, pages] = [statement.tep.length, ra.getPageCount()]
-    if (!bo.length) showToast(`Đã ghép ${all} file thành 1 PDF (${pages} trang)`, 'info')
+    const { merged, failed: missing } = await ghepPdf(thuTuTepBk(statement), button)
+    merged.setTitle(`Chứng từ thanh toán — ${tenBk(statement)}`)
+    saveFile(`Chung tu ${fileTitle(statement)}.pdf`, await savePdf(merged), 'application/pdf')
+    const [all, pages] = [statement.tep.length, merged.getPageCount()]
+    if (!missing.length) showToast(`Đã ghép ${all} file thành 1 PDF (${pages} trang)`, 'info')
     else
-      showToast(`Đã ghép ${all - bo.length}/${all} file (${pages} trang). Không ghép được: ${bo.join(', ')}`, 'error')
+      showToast(
+        `Đã ghép ${all - missing.length}/${all} file (${pages} trang). Không ghép được: ${missing.join(', ')}`,
+        'error',
+      )
   }).catch(failed('Không ghép được chứng từ'))

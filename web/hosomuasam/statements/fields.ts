@@ -33,7 +33,7 @@ interface Options {
 }
 
 function shown(path: string, kind: Kind) {
-  const value = fieldAt(statementPage.bk, path) ?? ''
+  const value = fieldAt(statementPage.statement, path) ?? ''
   if (value === '') return ''
   if (kind === 'so') return dinhDangSo(value)
   if (kind === 'ngay') return dayFirst(String(value))
@@ -63,11 +63,11 @@ export const statementSelect = (path: string, items: Choice[], { name, id, small
     aria-label=${name ?? nothing}
     ?disabled=${!me.writes}
   >
-    ${choices(items, String(fieldAt(statementPage.bk, path) ?? ''))}
+    ${choices(items, String(fieldAt(statementPage.statement, path) ?? ''))}
   </select>`
 
 function take(path: string, value: unknown) {
-  const statement = statementPage.bk!
+  const statement = statementPage.statement!
   const line = statement.dong[Number(/^dong\.(\d+)\.(?:ngay_tt|tien_te)$/.exec(path)?.[1])]
   const write = () => setAtPath(statement, path, value)
   if (line) changeDayOrCurrency(statement, line, write)
@@ -81,25 +81,25 @@ type Field = HTMLInputElement | HTMLSelectElement
 
 on<Field>('input', '[data-bk]', (field) => {
   const { bk: path, kieu } = field.dataset
-  if (!statementPage.bk || !me.writes || field instanceof HTMLSelectElement || field.type === 'checkbox') return
+  if (!statementPage.statement || !me.writes || field instanceof HTMLSelectElement || field.type === 'checkbox') return
   if (kieu === 'ngay') return field.classList.remove('is-invalid') // taken when the field is left
   if (kieu === 'nguoi') return // the same
   const { value } = field
-  if (kieu === 'so') return take(path!, amountSoFar(field, fieldAt(statementPage.bk, path!)))
+  if (kieu === 'so') return take(path!, amountSoFar(field, fieldAt(statementPage.statement, path!)))
   if (kieu === 'ds') take(path!, splitList(value, /,/))
   else take(path!, kieu === 'ma' ? value.trim().toUpperCase() : value)
 })
 
 on<Field>('change', '[data-bk]', (field) => {
   const { bk: path, kieu } = field.dataset
-  if (!statementPage.bk || !me.writes) return
+  if (!statementPage.statement || !me.writes) return
   if (field instanceof HTMLSelectElement) return take(path!, field.value)
   if (field.type === 'checkbox') return take(path!, field.checked)
   if (kieu === 'nguoi') return rename(field, path!, field.value.trim())
-  const statement = statementPage.bk
+  const statement = statementPage.statement
   if (kieu === 'so')
     settleAmount(field, (stored) => {
-      if (statementPage.bk !== statement) return
+      if (statementPage.statement !== statement) return
       take(path!, stored)
       field.value = shown(path!, 'so')
       field.focus()
@@ -119,14 +119,14 @@ on<Field>('change', '[data-bk]', (field) => {
 
 /** Lines that a payer's card has paid, and that have no payer yet. */
 function giveLines() {
-  if (!ganNguoiTheoThe(statementPage.bk!)) return
+  if (!ganNguoiTheoThe(statementPage.statement!)) return
   henLuuBk()
   redraw()
 }
 
 /** The lines of a payer go with the name. Two of one name would be paid together, to the account of the first. */
 function rename(field: Field, path: string, name: string) {
-  const statement = statementPage.bk!
+  const statement = statementPage.statement!
   const before = String(fieldAt(statement, path) ?? '')
   if (name && name !== before && statement.nguoi.some(({ ten }) => ten === name)) {
     field.value = before
@@ -146,8 +146,8 @@ function rename(field: Field, path: string, name: string) {
 /** Changes the open statement by a button. */
 export const onStatementButton = (selector: string, change: (bk: Statement, at: number) => void) =>
   on('click', selector, ({ dataset }) => {
-    if (!statementPage.bk || !me.writes) return
-    change(statementPage.bk, Number(dataset.at))
+    if (!statementPage.statement || !me.writes) return
+    change(statementPage.statement, Number(dataset.at))
     henLuuBk()
     redraw()
   })
@@ -160,15 +160,15 @@ export const onRemoveRow = <Row>(
   gone?: (bk: Statement, row: Row) => void,
 ) =>
   on('click', selector, async ({ dataset, title }) => {
-    const { bk } = statementPage
-    const row = bk && rowsOf(bk)[Number(dataset.at)]
+    const { statement } = statementPage
+    const row = statement && rowsOf(statement)[Number(dataset.at)]
     if (!row || !me.writes) return
     const text = said(row)
     if (text && !(await ask({ title: `${title}?`, text, yes: title, no: 'Giữ lại', danger: true }))) return
-    const at = rowsOf(bk).indexOf(row)
-    if (statementPage.bk !== bk || at < 0) return
-    rowsOf(bk).splice(at, 1)
-    gone?.(bk, row)
+    const at = rowsOf(statement).indexOf(row)
+    if (statementPage.statement !== statement || at < 0) return
+    rowsOf(statement).splice(at, 1)
+    gone?.(statement, row)
     henLuuBk()
     redraw()
   })

@@ -60,16 +60,16 @@ export const chuyenSangBangKe = (button: HTMLButtonElement) =>
     const all = pack.tep_bg ?? []
     const stored = all.filter((file, at) => all.findIndex((one) => one.ten === file.ten) === at)
     await taiDsBk()
-    const before = statementPage.bk
-    await taoBangKe({ thang: thangCuaGoi(pack, today()), ten })
-    if (!statementPage.bk || statementPage.bk === before) return // the person stayed with an unsaved one
+    const before = statementPage.statement
+    await taoBangKe({ month: thangCuaGoi(pack, today()), name: ten })
+    if (!statementPage.statement || statementPage.statement === before) return // the person stayed with an unsaved one
     page.pane = 'statements'
     redraw()
     scrollTo(0, 0)
-    const name = tenBk(statementPage.bk)
+    const name = tenBk(statementPage.statement)
     const files = await filesOf(stored)
     if (files.length) await docChungTuBk(files)
-    const brought = statementPage.bk.tep.length
+    const brought = statementPage.statement.tep.length
     showDialog(
       'Đã chuyển sang Bảng kê',
       html`<p>

@@ -32,8 +32,8 @@ const removes = (attribute: 'ct' | 'nguoi', at: number, name: string) =>
 export function statementGeneral(statement: Statement) {
   const payers = statement.nguoi.map(({ ten }) => ten).filter(Boolean)
   const month = (chosen: string) => {
-    if (!chosen || !statementPage.bk) return
-    statementPage.bk.thang = chosen
+    if (!chosen || !statementPage.statement) return
+    statementPage.statement.thang = chosen
     henLuuBk()
     redraw()
   }

@@ -44,7 +44,7 @@ export function statementLines(statement: Statement) {
         <tfoot>
           <tr>
             <td colspan="7">Tổng</td>
-            <td class="k-num" id="bkTong">${dinhDangSo(lamTron(tinhBangKe(statement).tong))}</td>
+            <td class="k-num" id="bkTong">${dinhDangSo(lamTron(tinhBangKe(statement).total))}</td>
             <td colspan=${me.writes ? 2 : 1}></td>
           </tr>
         </tfoot>
@@ -61,7 +61,7 @@ export function statementLines(statement: Statement) {
 
 function row(statement: Statement, line: StatementLine, at: number) {
   const small = true
-  const o = (field: keyof StatementLine, name: string, kind?: Parameters<typeof oBk>[1], list?: string) =>
+  const cell = (field: keyof StatementLine, name: string, kind?: Parameters<typeof oBk>[1], list?: string) =>
     oBk(`dong.${at}.${field}`, kind, { name: `${name}, dòng ${at + 1}`, small, list })
   const names = new Set(statement.nguoi.map(({ ten }) => ten).filter(Boolean))
   if (line.nguoi) names.add(line.nguoi)
@@ -77,22 +77,22 @@ function row(statement: Statement, line: StatementLine, at: number) {
   return html`<tr class="align-top">
     <td>${at + 1}</td>
     <td data-label="Nhà cung cấp, nội dung" style="min-width:13rem">
-      ${o('ncc', 'Nhà cung cấp')}${o('mo_ta', 'Nội dung')}
+      ${cell('ncc', 'Nhà cung cấp')}${cell('mo_ta', 'Nội dung')}
     </td>
     <td data-label="Số hoá đơn, số biên nhận" style="min-width:9rem">
-      ${o('so_hd', 'Số hoá đơn')}${o('so_bn', 'Số biên nhận')}
+      ${cell('so_hd', 'Số hoá đơn')}${cell('so_bn', 'Số biên nhận')}
     </td>
     <td data-label="Ngày hoá đơn, ngày thanh toán" style="min-width:7.5rem">
-      ${o('ngay_hd', 'Ngày hoá đơn', 'ngay')}${o('ngay_tt', 'Ngày thanh toán', 'ngay')}
+      ${cell('ngay_hd', 'Ngày hoá đơn', 'ngay')}${cell('ngay_tt', 'Ngày thanh toán', 'ngay')}
     </td>
     <td data-label="Kỳ dịch vụ, 4 số cuối thẻ" style="min-width:8rem">
-      ${o('ky_dv', 'Kỳ dịch vụ')}${o('the4', '4 số cuối thẻ')}
+      ${cell('ky_dv', 'Kỳ dịch vụ')}${cell('the4', '4 số cuối thẻ')}
     </td>
     <td data-label="Số tiền, tiền tệ" style="min-width:7rem">
-      ${o('so_tien', 'Số tiền', 'so')}${o('tien_te', 'Tiền tệ', 'ma', 'bkTienTe')}
+      ${cell('so_tien', 'Số tiền', 'so')}${cell('tien_te', 'Tiền tệ', 'ma', 'bkTienTe')}
     </td>
     <td data-label="Tỷ giá, VNĐ trên sao kê" style="min-width:8.5rem">
-      ${o('ty_gia', 'Tỷ giá', 'so')}${rate(statement, line, at)}${o('vnd_sao_ke', 'VNĐ trên sao kê', 'so')}
+      ${cell('ty_gia', 'Tỷ giá', 'so')}${rate(statement, line, at)}${cell('vnd_sao_ke', 'VNĐ trên sao kê', 'so')}
     </td>
     <td class="k-num" data-label="VNĐ" id="bkVnd${at}">${vnd ? dinhDangSo(lamTron(vnd)) : '—'}</td>
     <td data-label="Người thanh toán, chủ trương" style="min-width:12rem">
@@ -140,9 +140,9 @@ function rate(statement: Statement, line: StatementLine, at: number) {
 }
 
 on('click', '[data-bk-ap-tg]', ({ dataset }) => {
-  const line = statementPage.bk?.dong[Number(dataset.bkApTg)]
+  const line = statementPage.statement?.dong[Number(dataset.bkApTg)]
   if (!line || !me.writes) return
-  line.ty_gia = tyGiaGoiY(statementPage.bk!, line)
+  line.ty_gia = tyGiaGoiY(statementPage.statement!, line)
   henLuuBk()
   redraw()
 })

@@ -59,16 +59,16 @@ const rowOf = (statement: Statement & { id: string }) => ({
   thang: (statement.thang ?? '').split('-').reverse().join('/'),
   ten: tenBk(statement),
   dong: statement.dong?.length ?? 0,
-  tong: lamTron(tinhBangKe(statement).tong) || null,
+  tong: lamTron(tinhBangKe(statement).total) || null,
   nguoi: statement.tao_boi_ten ?? '',
   sua: statement.sua_luc,
 })
-let shown: typeof statementPage.dsBk | undefined
+let shown: typeof statementPage.statements | undefined
 
 export function veDs() {
-  if (shown !== statementPage.dsBk && statementPage.dsBk) {
-    shown = statementPage.dsBk
-    table.setData(statementPage.dsBk.map(rowOf))
+  if (shown !== statementPage.statements && statementPage.statements) {
+    shown = statementPage.statements
+    table.setData(statementPage.statements.map(rowOf))
   }
   return html`<div class="k-bar mb-3">
       <h2 class="h4 mb-0">🧾 Thanh toán chi phí định kỳ</h2>
@@ -80,9 +80,9 @@ export function veDs() {
     ${
       problem
         ? failure('Không tải được danh sách bảng kê.', problem, loadStatementList)
-        : !statementPage.dsBk
+        : !statementPage.statements
           ? skeleton()
-          : statementPage.dsBk.length
+          : statementPage.statements.length
             ? table.view()
             : empty(
                 'Chưa có bộ hồ sơ thanh toán nào.',
@@ -92,7 +92,7 @@ export function veDs() {
     }`
 }
 
-function chonThang(title: string, month: string, truoc?: Statement) {
+function askMonth(title: string, month: string, before?: Statement) {
   let name = ''
   showDialog(
     title,
@@ -113,7 +113,7 @@ function chonThang(title: string, month: string, truoc?: Statement) {
         loai: 'chinh',
         xuLy() {
           if (!month) return false
-          taoBangKe({ thang: month, ten: name.trim(), truoc }).catch((error: unknown) =>
+          taoBangKe({ month, name: name.trim(), before }).catch((error: unknown) =>
             showToast(`Chưa tạo được: ${reasonOf(error)}`, 'error'),
           )
           return undefined
@@ -124,9 +124,10 @@ function chonThang(title: string, month: string, truoc?: Statement) {
   )
 }
 
-on('click', '#btnBkMoi', () => chonThang('Bộ hồ sơ thanh toán mới', thisMonth()))
+on('click', '#btnBkMoi', () => askMonth('Bộ hồ sơ thanh toán mới', thisMonth()))
 on('click', '#btnBkNhanBan', async () => {
-  if (statementPage.bk && (await leaveStatement())) chonThang('Nhân bản bộ hồ sơ', thisMonth(), statementPage.bk)
+  if (statementPage.statement && (await leaveStatement()))
+    askMonth('Nhân bản bộ hồ sơ', thisMonth(), statementPage.statement)
 })
 on('click', '#btnBkDs', async () => {
   if (!(await leaveStatement())) return
@@ -155,7 +156,7 @@ async function goTo(place: string) {
 }
 const linked = inAddress('bangke', {
   step: 'record',
-  read: () => (page.pane === 'statements' ? statementPage.bkId || coming || LIST : ''),
+  read: () => (page.pane === 'statements' ? statementPage.statementId || coming || LIST : ''),
   take: goTo,
 })
 if (linked) void goTo(linked)

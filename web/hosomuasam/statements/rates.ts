@@ -17,10 +17,10 @@ interface RateAnswer {
 
 /** `ghiDe`: also lines that have a rate. */
 export async function traTyGiaBk(overwrite = false) {
-  const { bk, bkId: id } = statementPage
-  if (!bk) return
+  const { statement, statementId: id } = statementPage
+  if (!statement) return
   const days = new Map<string, Set<string>>()
-  for (const line of bk.dong) {
+  for (const line of statement.dong) {
     const currency = currencyOf(line)
     if (currency === 'VND' || !line.ngay_tt) continue
     days.set(currency, (days.get(currency) ?? new Set()).add(line.ngay_tt))
@@ -47,7 +47,7 @@ export async function traTyGiaBk(overwrite = false) {
   })
   if (failed) return showToast(`Không tra được tỷ giá: ${failed}`, 'error')
   if (!saved) return
-  const kind = LOAI_TY_GIA[bk.loai_ty_gia]?.toLowerCase() ?? bk.loai_ty_gia
+  const kind = LOAI_TY_GIA[statement.loai_ty_gia]?.toLowerCase() ?? statement.loai_ty_gia
   showToast(
     `Đã tra tỷ giá Vietcombank (${kind}); điền ${filled} dòng. Dòng đã có tỷ giá khác VCB được báo ở Kiểm tra.`,
     'info',

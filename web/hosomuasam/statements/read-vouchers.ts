@@ -26,17 +26,17 @@ async function sameBytes(a: Blob, b: ArrayBuffer) {
   return left.length === right.length && left.every((byte, at) => byte === right[at])
 }
 /** Two months of a supplier may share a file name and a size: only the same content is the same file. */
-async function daCo(file: File, stored: readonly Voucher[]) {
+async function isStored(file: File, stored: readonly Voucher[]) {
   for (const one of stored.filter((voucher) => alike(file, voucher))) {
     const bytes = await getBytes(ref(storage, one.path)).catch(() => null)
     if (!bytes || (await sameBytes(file, bytes))) return true
   }
   return false
 }
-async function chuaCo(files: readonly File[], stored: readonly Voucher[]) {
+async function newFiles(files: readonly File[], stored: readonly Voucher[]) {
   const fresh: File[] = []
   for (const file of files) {
-    let repeated = await daCo(file, stored)
+    let repeated = await isStored(file, stored)
     for (const one of fresh) repeated ||= alike(file, one) && (await sameBytes(file, await one.arrayBuffer()))
     if (!repeated) fresh.push(file)
   }
@@ -62,18 +62,18 @@ async function readAll(files: readonly File[]) {
 }
 
 export async function docChungTuBk(chosen: readonly File[]) {
-  const { bk, bkId: id } = statementPage
-  if (!bk) return
+  const { statement, statementId: id } = statementPage
+  if (!statement) return
   const taken = chosen.filter((file) => isPdfOrPicture(file) && file.size <= LARGEST)
   if (!taken.length) return showToast('Chỉ nhận PDF / ảnh, tối đa 18 MB mỗi file', 'error')
-  const files = await chuaCo(taken, bk.tep)
+  const files = await newFiles(taken, statement.tep)
   const known = taken.length - files.length
   if (!files.length) return showToast(`${known} file này đã có trong bảng kê — không đọc lại`, 'info')
   if (known) showToast(`Bỏ qua ${known} file đã có trong bảng kê`, 'info')
   showToast(`AI đang đọc ${files.length} file chứng từ…`, 'info')
   let lines: StatementLine[] = []
   try {
-    lines = dongTuChungTu({ chung_tu: await readAll(files) }, bk)
+    lines = dongTuChungTu({ chung_tu: await readAll(files) }, statement)
   } catch (error) {
     console.error(error)
     const keeps = await ask({
@@ -84,7 +84,7 @@ export async function docChungTuBk(chosen: readonly File[]) {
     })
     if (!keeps) return
   }
-  if (statementPage.bkId !== id) return showToast('Đã chuyển bảng kê khác — bỏ kết quả đọc', 'error')
+  if (statementPage.statementId !== id) return showToast('Đã chuyển bảng kê khác — bỏ kết quả đọc', 'error')
 
   let kept: StatementLine[] = []
   let pairs = 0
@@ -109,12 +109,12 @@ export async function docChungTuBk(chosen: readonly File[]) {
       }),
     )
     const merged = gopCapTach([...now.dong, ...kept])
-    now.dong = merged.dong
+    now.dong = merged.lines
     // A receipt brings the day of payment: the bank's rate of the day before it is looked up anew.
     for (const line of now.dong) if ((ofBank.get(line.so_hd) ?? line.ngay_tt) !== line.ngay_tt) line.ty_gia = ''
-    pairs = merged.soCap
+    pairs = merged.pairCount
   })
-  const stored = await luuTep(id, files)
+  const stored = await storeFiles(id, files)
   const withLines = await saving
   const saved = stored.length ? await changeStatement(id, (now) => void now.tep.push(...stored)) : withLines
   if (!saved) return // it was said why
@@ -129,10 +129,10 @@ export async function docChungTuBk(chosen: readonly File[]) {
     ].join(''),
     'info',
   )
-  if (statementPage.bkId === id && kept.some((line) => currencyOf(line) !== 'VND')) await traTyGiaBk(false)
+  if (statementPage.statementId === id && kept.some((line) => currencyOf(line) !== 'VND')) await traTyGiaBk(false)
 }
 
-async function luuTep(id: string, files: readonly File[]) {
+async function storeFiles(id: string, files: readonly File[]) {
   const stored: Voucher[] = []
   for (const file of files) {
     const path = `hsmsbk/${id}/${Date.now()}-${storageName(file.name)}`

@@ -13,16 +13,20 @@ import { statementPage } from './statements'
 
 /** The same list as long as nothing in it has changed: it is looked through by number. */
 let others: { from?: typeof page.packageIndex; id?: string; list: typeof page.packageIndex } = { list: [] }
-function chiMucKhac() {
-  const id = statementIndexId(statementPage.bkId)
+function otherEntries() {
+  const id = statementIndexId(statementPage.statementId)
   if (others.from !== page.packageIndex || others.id !== id)
     others = { from: page.packageIndex, id, list: page.packageIndex.filter((one) => one.id !== id) }
   return others.list
 }
 
 export function veKiemBk() {
-  const findings = statementPage.bk
-    ? kiemBangKe(statementPage.bk, otherStatements(statementPage.dsBk ?? [], statementPage.bkId, tenBk), chiMucKhac())
+  const findings = statementPage.statement
+    ? kiemBangKe(
+        statementPage.statement,
+        otherStatements(statementPage.statements ?? [], statementPage.statementId, tenBk),
+        otherEntries(),
+      )
     : []
   if (!findings.length) return html`<p class="mb-0">✅ Không phát hiện sai sót.</p>`
   return html`<ul class="list-unstyled mb-0">
@@ -37,23 +41,23 @@ export function veKiemBk() {
 }
 
 export function veGiayBk() {
-  const { bk } = statementPage
-  if (!bk?.dong.length) return html`<p class="mb-0">Chưa có dòng nào.</p>`
+  const { statement } = statementPage
+  if (!statement?.dong.length) return html`<p class="mb-0">Chưa có dòng nào.</p>`
   const copy = (text: string, title: string) =>
     html`<button type="button" class="btn btn-link" data-bk-chep=${text} title=${title} aria-label=${title}>📋</button>`
-  return tinhBangKe(bk).theoNguoi.map((group) => {
-    const payer = bk.nguoi.find(({ ten }) => ten && ten === group.nguoi)
-    const total = lamTron(group.tong)
-    return html`<h3 class="h5">Giấy thanh toán — ${group.nguoi || '(chưa chọn người)'}</h3>
+  return tinhBangKe(statement).payees.map((group) => {
+    const payer = statement.nguoi.find(({ ten }) => ten && ten === group.name)
+    const total = lamTron(group.total)
+    return html`<h3 class="h5">Giấy thanh toán — ${group.name || '(chưa chọn người)'}</h3>
       <div class="k-scroll">
         <table class="table k-table k-stack mb-1">
           <tbody>
-            ${dienGiaiNguoi(group, bk).map(
-              ({ dien_giai, tien }) =>
+            ${dienGiaiNguoi(group, statement).map(
+              ({ wording, amount }) =>
                 html`<tr>
-                  <td class="k-wrap">${dien_giai}</td>
-                  <td class="k-num">${dinhDangSo(lamTron(tien))}</td>
-                  <td>${copy(dien_giai, 'Chép diễn giải')}</td>
+                  <td class="k-wrap">${wording}</td>
+                  <td class="k-num">${dinhDangSo(lamTron(amount))}</td>
+                  <td>${copy(wording, 'Chép diễn giải')}</td>
                 </tr>`,
             )}
             <tr class="fw-bold">
@@ -66,7 +70,7 @@ export function veGiayBk() {
       </div>
       <p class="mb-4">
         Bằng chữ: ${docSo(total)}<br />
-        Người thụ hưởng: ${group.nguoi || '…'} · TK ${payer?.tk || '…'} · ${payer?.nh || '…'}
+        Người thụ hưởng: ${group.name || '…'} · TK ${payer?.tk || '…'} · ${payer?.nh || '…'}
       </p>`
   })
 }

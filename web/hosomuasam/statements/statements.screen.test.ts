@@ -94,7 +94,7 @@ test('vouchers become lines with the bank’s rate; a receipt joins its invoice,
   const named = ['Invoice number: INV-8', 'Total: 500.000 VND']
   await docChungTuBk([voucher('8.pdf', named)])
   await docChungTuBk([voucher('9.pdf', [...named, 'Receipt number: 100', `Date paid: ${paid}`])])
-  expect(statementPage.bk!.dong).toMatchObject([
+  expect(statementPage.statement!.dong).toMatchObject([
     { so_hd: 'INV-7' },
     { so_hd: 'INV-8', so_bn: '100', ngay_tt: workday() },
   ])
@@ -102,7 +102,7 @@ test('vouchers become lines with the bank’s rate; a receipt joins its invoice,
   const filed = docChungTuBk([voucher('scan.pdf', ['▒▒▒'])])
   await press('📁 Chỉ lưu file')
   await filed
-  expect([statementPage.bk!.dong.length, statementPage.bk!.tep.at(-1)?.ten]).toEqual([2, 'scan.pdf'])
+  expect([statementPage.statement!.dong.length, statementPage.statement!.tep.at(-1)?.ten]).toEqual([2, 'scan.pdf'])
 })
 
 test('opened: repeated lines and files go, equal names with other content stay', async () => {
@@ -121,14 +121,14 @@ test('two people in one statement: the later one is told and stays with what was
   const documents = await begin({ a: {}, b: {} })
   await moBangKe('a')
   documents.set('hsms_bang_ke/a', { ...documents.get('hsms_bang_ke/a')!, _ver: 2, ten: 'mới' })
-  statementPage.bk!.ten = 'của tôi'
+  statementPage.statement!.ten = 'của tôi'
   henLuuBk()
   expect(await luuBk()).toBe(false)
   expect(text()).toContain('Không lưu được bảng kê: Bảng kê vừa được sửa ở nơi khác — tải lại trang')
   const leaving = moBangKe('b')
   await press('Ở lại bảng kê này')
   await leaving
-  expect([statementPage.bkId, statementPage.bk!.ten, documents.get('hsms_bang_ke/a')?.ten]).toEqual([
+  expect([statementPage.statementId, statementPage.statement!.ten, documents.get('hsms_bang_ke/a')?.ten]).toEqual([
     'a',
     'của tôi',
     'mới',
@@ -136,7 +136,7 @@ test('two people in one statement: the later one is told and stays with what was
   drawNow()
   await press('↻ Tải lại bản mới')
   await press('Tải lại')
-  await vi.waitFor(() => expect(statementPage.bk!.ten).toBe('mới'))
+  await vi.waitFor(() => expect(statementPage.statement!.ten).toBe('mới'))
 })
 
 test('who went on with a statement on the telephone goes on at the desk where he left off there', async () => {
@@ -145,8 +145,8 @@ test('who went on with a statement on the telephone goes on at the desk where he
   await luuBk()
   documents.update('hsms_bang_ke/a', { ten: 'Tháng 12, sửa trên điện thoại', _ver: statementDraft.version + 1 })
   document.dispatchEvent(new Event('visibilitychange'))
-  await vi.waitFor(() => expect(statementPage.bk!.ten).toBe('Tháng 12, sửa trên điện thoại'))
-  statementPage.bk!.ten = 'Tháng 12/2026'
+  await vi.waitFor(() => expect(statementPage.statement!.ten).toBe('Tháng 12, sửa trên điện thoại'))
+  statementPage.statement!.ten = 'Tháng 12/2026'
   henLuuBk()
   expect(await luuBk()).toBe(true)
 })
@@ -161,7 +161,7 @@ test('a payer named like another one by a slip does not get his lines paid to th
   field.value = payer.ten
   field.dispatchEvent(new Event('change', { bubbles: true }))
   expect(field.value).toBe('Lê Thị Ân')
-  expect(statementPage.bk!.dong.map((one) => one.nguoi)).toEqual([payer.ten, 'Lê Thị Ân'])
+  expect(statementPage.statement!.dong.map((one) => one.nguoi)).toEqual([payer.ten, 'Lê Thị Ân'])
 })
 
 test('an invoice that a colleague pays, too, is told to both, whether with a statement or a package', async () => {
@@ -196,12 +196,12 @@ test('a periodic payment that began as a package takes its files along, and the 
   await uploadBytes(ref(storage, 'hsms/g/x'), await paper.arrayBuffer())
   await moGoi('g')
   await chuyenSangBangKe(document.createElement('button'))
-  expect(statementPage.bk).toMatchObject({
+  expect(statementPage.statement).toMatchObject({
     thang: '2026-08',
     ten: pack.ten_goi,
     dong: [{ so_hd: 'INV-1', so_tien: 500_000 }],
   })
-  expect(documents.get<Statement>(`hsms_bang_ke/${statementPage.bkId}`)?.tep).toHaveLength(1)
+  expect(documents.get<Statement>(`hsms_bang_ke/${statementPage.statementId}`)?.tep).toHaveLength(1)
   await press('Xoá gói lập nhầm')
   await vi.waitFor(() => expect(documents.get('hsms_goi/g')).toMatchObject({ da_xoa: true, _ver: 2 }))
   await vi.waitFor(() => expect([page.package, page.pane]).toEqual([null, 'statements']))
@@ -213,7 +213,7 @@ test('only one’s own statements are listed, and a failed list is no empty one'
   await begin({ a: {}, b: { tao_boi: 'binh' } }, { 'hsms_bang_ke/c': older })
   await loadStatementList()
   drawNow()
-  expect(statementPage.dsBk?.map(({ id }) => id)).toEqual(['a', 'c'])
+  expect(statementPage.statements?.map(({ id }) => id)).toEqual(['a', 'c'])
   expect(text()).toContain('Bảng kê tháng 08/2025')
   await withBackend({}, { as: { uid: 'an', role: 'user' } }) // no right any more
   await loadStatementList()

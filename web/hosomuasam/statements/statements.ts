@@ -28,11 +28,11 @@ export const luuBk = () => statementDraft.save()
 
 export const statementPage = {
   /** Newest first; null until it has been read. */
-  dsBk: null as (Statement & { id: string })[] | null,
-  get bk() {
+  statements: null as (Statement & { id: string })[] | null,
+  get statement() {
     return statementDraft.doc
   },
-  get bkId() {
+  get statementId() {
     return statementDraft.id
   },
 }
@@ -52,11 +52,11 @@ statementDraft.events = {
 
 function keepRow(id: string, stored: Statement) {
   if (id === statementDraft.id) for (const part of ['', 'một phần ']) takeBackMessages(`Không lưu được ${part}bảng kê:`)
-  const rows = statementPage.dsBk ?? []
+  const rows = statementPage.statements ?? []
   const before = rows.find((one) => one.id === id)
   const row = { ...stored, id, tao_luc: before?.tao_luc ?? stored.tao_luc, sua_luc: thisMoment() }
-  if (statementPage.dsBk)
-    statementPage.dsBk = rows.flatMap((one) => (one.id === id ? (row.da_xoa ? [] : [row]) : [one]))
+  if (statementPage.statements)
+    statementPage.statements = rows.flatMap((one) => (one.id === id ? (row.da_xoa ? [] : [row]) : [one]))
   redraw()
   // A colleague may be about to pay the same invoice.
   if (soHoaDonCua(row).length) loadIndex(0).then(redraw, console.error)
@@ -67,7 +67,7 @@ const made = ({ tao_luc }: Statement) => Math.floor((instantOf(tao_luc)?.getTime
 export async function taiDsBk() {
   const all = collection(db, C_BK)
   const found = answered(await getDocs(seesAllPackages() ? all : query(all, where('tao_boi', '==', me.id))))
-  statementPage.dsBk = found.docs
+  statementPage.statements = found.docs
     .map((one) => ({ ...wholeStatement(one.data() as Partial<Statement>), id: one.id }))
     .filter(({ da_xoa }) => !da_xoa)
     .sort((a, b) => made(b) - made(a) || (b.thang ?? '').localeCompare(a.thang ?? ''))
@@ -79,7 +79,7 @@ export async function leaveStatement() {
     (await luuBk()) ||
     ask({
       title: 'Bảng kê đang mở chưa lưu được',
-      text: `Phần vừa sửa ở “${tenBk(statementPage.bk!)}” chưa lưu. Rời bảng kê này thì phần đó mất.`,
+      text: `Phần vừa sửa ở “${tenBk(statementPage.statement!)}” chưa lưu. Rời bảng kê này thì phần đó mất.`,
       yes: 'Bỏ phần chưa lưu',
       no: 'Ở lại bảng kê này',
       danger: true,
@@ -110,7 +110,7 @@ export async function moBangKe(id: string, anew = false) {
   scrollTo(0, 0)
   loadIndex().then(redraw, console.error)
   // Whoever only looks at the statement of somebody else writes nothing into it.
-  if (me.writes && stored.tao_boi === me.id) await donDep(statementDraft.doc!)
+  if (me.writes && stored.tao_boi === me.id) await tidy(statementDraft.doc!)
 }
 
 export function closeStatement() {
@@ -139,7 +139,7 @@ whenPageReturns(() => statementDraft.id && latestStatement().catch(console.error
  * Files that were stored more than once. Name and size only hint at it (a supplier's "receipt.pdf" of two months may
  * have both in common): the content decides.
  */
-async function tachTepTrung(files: readonly Voucher[]): Promise<{ giu: Voucher[]; bo: Voucher[] }> {
+async function withoutRepeatedFiles(files: readonly Voucher[]): Promise<{ kept: Voucher[]; dropped: Voucher[] }> {
   const looks = (file: Voucher) => `${file.co} ${file.ten}`
   const known = new Set<string>()
   const [kept, dropped]: Voucher[][] = [[], []]
@@ -151,15 +151,15 @@ async function tachTepTrung(files: readonly Voucher[]): Promise<{ giu: Voucher[]
     else kept!.push(file)
     if (key) known.add(key)
   }
-  return { giu: kept!, bo: dropped! }
+  return { kept: kept!, dropped: dropped! }
 }
 
 /** Tidies a statement that was just opened, and offers payers where there are none. */
-async function donDep(statement: Statement) {
+async function tidy(statement: Statement) {
   const before = JSON.stringify(statement)
-  const { bo } = await tachTepTrung(statement.tep)
+  const { dropped } = await withoutRepeatedFiles(statement.tep)
   if (statementDraft.doc !== statement) return
-  statement.tep = statement.tep.filter((file) => !bo.includes(file))
+  statement.tep = statement.tep.filter((file) => !dropped.includes(file))
   const lines = withoutDuplicates(statement.dong)
   const repeated = statement.dong.length - lines.length
   if (repeated) statement.dong = lines
@@ -173,9 +173,9 @@ async function donDep(statement: Statement) {
   if (JSON.stringify(statement) === before) return
   henLuuBk()
   redraw()
-  const parts = [bo.length && `${bo.length} file trùng`, repeated && `${repeated} dòng trùng`].filter(Boolean)
+  const parts = [dropped.length && `${dropped.length} file trùng`, repeated && `${repeated} dòng trùng`].filter(Boolean)
   if (parts.length) setTimeout(() => showToast(`Đã dọn ${parts.join(', ')} do đọc lại nhiều lần`, 'info'), 300)
-  if (bo.length && (await luuBk())) await deleteVoucherFiles(bo, statement.tep)
+  if (dropped.length && (await luuBk())) await deleteVoucherFiles(dropped, statement.tep)
 }
 
 /** Out of the file store, once no stored record names them any more. */
@@ -184,17 +184,17 @@ export const deleteVoucherFiles = (files: readonly Voucher[], kept: readonly Vou
 
 let making = false
 
-export async function taoBangKe({ thang, ten = '', truoc }: { thang: string; ten?: string; truoc?: Statement }) {
+export async function taoBangKe({ month, name = '', before }: { month: string; name?: string; before?: Statement }) {
   if (making || !(await leaveStatement())) return
   making = true
   try {
     const place = doc(collection(db, C_BK))
-    const record = { ...bangKeMoi(thang, truoc), ten, tao_boi: me.id, tao_boi_ten: me.name }
+    const record = { ...bangKeMoi(month, before), ten: name, tao_boi: me.id, tao_boi_ten: me.name }
     await saveVersion(place, { ...record, tao_luc: serverTimestamp(), ...stamps() }, 0)
     await taiDsBk().catch(console.error) // it is made all the same
     await moBangKe(place.id, true)
     showToast(
-      truoc
+      before
         ? 'Đã nhân bản bộ hồ sơ — chép chủ trương + người chi hộ, trống chứng từ'
         : 'Đã tạo bộ hồ sơ mới — đặt tên, khai chủ trương đã duyệt và người chi hộ',
       'info',
@@ -233,7 +233,7 @@ export async function changeStatement(id: string, change: (bk: Statement) => voi
 }
 
 export function deleteStatement() {
-  const statement = statementPage.bk
+  const statement = statementPage.statement
   if (!statement) return
   showDialog(
     'Xoá bộ hồ sơ thanh toán?',
@@ -249,5 +249,5 @@ async function hide(statement: Statement) {
     delete statement.da_xoa // else the next change would delete it after all
     return
   }
-  if (statementPage.bk === statement) closeStatement()
+  if (statementPage.statement === statement) closeStatement()
 }

@@ -41,17 +41,17 @@ const states = {
 } as const
 
 export function statementsPane() {
-  const { bk } = statementPage
-  if (!bk) return veDs()
+  const { statement } = statementPage
+  if (!statement) return veDs()
   loadPersonnelLater()
   const [state, look] = states[statementDraft.state]
-  const { tong } = tinhBangKe(bk)
+  const { total } = tinhBangKe(statement)
   return keyed(
-    bk, // another one, or the same read anew: new fields
+    statement, // another one, or the same read anew: new fields
     html`<div class="k-bar align-items-start mb-3">
         <div class="flex-fill" style="flex-basis:20rem">
-          <h2 class="h4 mb-1">${tenBk(bk)}</h2>
-          Tổng <b>${dinhDangSo(lamTron(tong))} đ</b> · <b id="ttLuuBk" class=${look} role="status">${state}</b>
+          <h2 class="h4 mb-1">${tenBk(statement)}</h2>
+          Tổng <b>${dinhDangSo(lamTron(total))} đ</b> · <b id="ttLuuBk" class=${look} role="status">${state}</b>
           ${
             statementDraft.state === 'conflict'
               ? html`<button type="button" class="btn btn-link p-0" id="btnBkTaiLai">↻ Tải lại bản mới</button>`
@@ -66,13 +66,14 @@ export function statementsPane() {
           ${me.writes ? ownButtons : nothing}
         </div>
       </div>
-      ${statementGeneral(bk)}
+      ${statementGeneral(statement)}
       <section class="card mb-3">
         <div class="card-body k-bar">
           <h3 class="h5 mb-0">Chứng từ và các dòng thanh toán</h3>
           ${me.writes ? lineButtons : nothing}
         </div>
-        ${me.writes ? html`<div class="px-3 pb-3">${dropVouchers}</div>` : nothing} ${veTep(bk)} ${statementLines(bk)}
+        ${me.writes ? html`<div class="px-3 pb-3">${dropVouchers}</div>` : nothing} ${veTep(statement)}
+        ${statementLines(statement)}
       </section>
       <div class="row g-3">
         <section class="col-lg-5">
@@ -139,7 +140,7 @@ on('click', '#btnBkTaiLai', async () => {
     no: 'Để sau',
     danger: true,
   })
-  if (sure) await moBangKe(statementPage.bkId, true)
+  if (sure) await moBangKe(statementPage.statementId, true)
 })
 
 // ---- voucher files
@@ -176,7 +177,7 @@ const veTep = ({ tep }: Statement) =>
     : nothing
 
 on('click', '[data-bk-mo-tep]', async ({ dataset }) => {
-  const file = statementPage.bk?.tep[Number(dataset.bkMoTep)]
+  const file = statementPage.statement?.tep[Number(dataset.bkMoTep)]
   if (!file) return
   const tab = window.open('', '_blank') // before anything is awaited: browsers refuse it later
   if (tab) tab.opener = null
@@ -191,13 +192,13 @@ on('click', '[data-bk-mo-tep]', async ({ dataset }) => {
   }
 })
 on('click', '[data-bk-bo-tep]', async ({ dataset }) => {
-  const { bk } = statementPage
-  const file: Voucher | undefined = bk?.tep[Number(dataset.bkBoTep)]
-  if (!bk || !file || !me.writes) return
+  const { statement } = statementPage
+  const file: Voucher | undefined = statement?.tep[Number(dataset.bkBoTep)]
+  if (!statement || !file || !me.writes) return
   const sure = await ask({ title: `Gỡ file ${file.ten}?`, text: 'Các dòng đã đọc từ file vẫn giữ.', yes: 'Gỡ file', no: 'Giữ lại', danger: true }) // prettier-ignore
-  if (!sure || statementPage.bk !== bk) return
-  bk.tep = bk.tep.filter((one) => one !== file)
+  if (!sure || statementPage.statement !== statement) return
+  statement.tep = statement.tep.filter((one) => one !== file)
   henLuuBk()
   redraw()
-  if (await luuBk()) await deleteVoucherFiles([file], bk.tep)
+  if (await luuBk()) await deleteVoucherFiles([file], statement.tep)
 })

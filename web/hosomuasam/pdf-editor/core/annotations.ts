@@ -8,33 +8,33 @@ interface Box {
   h: number
 }
 export interface TextNote {
-  loai: 'chu'
+  kind: 'text'
   x: number
   y: number
-  co: number
-  mau: string
-  dam: boolean
-  noi: string
+  fontSize: number
+  colour: string
+  isBold: boolean
+  text: string
   /** Degrees clockwise about the upper left corner. */
-  goc?: number
+  angle?: number
 }
 export interface PictureNote extends Box {
-  loai: 'anh'
+  kind: 'picture'
   /** PNG as a data address. */
   src: string
-  goc?: number
+  angle?: number
 }
 export interface DrawnLine {
-  loai: 've'
-  diem: [x: number, y: number][]
-  mau: string
-  day: number
+  kind: 'pen'
+  points: [x: number, y: number][]
+  colour: string
+  lineWidth: number
 }
 /** White-out, highlight, frame; only the frame shows its colour and width. */
 export interface BoxNote extends Box {
-  loai: 'che' | 'to' | 'khung'
-  mau: string
-  day: number
+  kind: 'cover' | 'highlight' | 'frame'
+  colour: string
+  lineWidth: number
 }
 export type Annotation = TextNote | PictureNote | DrawnLine | BoxNote
 
@@ -44,11 +44,11 @@ export const HIGHLIGHT_OPACITY = 0.38
 export const baselineOf = (line: number) => 0.9 + 1.18 * line
 
 export const copyAnnotation = (one: Annotation): Annotation =>
-  one.loai === 've' ? { ...one, diem: one.diem.map(([x, y]) => [x, y]) } : { ...one }
+  one.kind === 'pen' ? { ...one, points: one.points.map(([x, y]) => [x, y]) } : { ...one }
 
 /** The point so far from the corner of a turned text or picture. */
 export function turnedPoint(
-  { x, y, goc = 0 }: Pick<TextNote, 'x' | 'y' | 'goc'>,
+  { x, y, angle: goc = 0 }: Pick<TextNote, 'x' | 'y' | 'angle'>,
   dx: number,
   dy: number,
 ): [number, number] {
@@ -57,14 +57,19 @@ export function turnedPoint(
   return [x + dx * cos - dy * sin, y + dx * sin + dy * cos]
 }
 
-/** A quarter turn of the page, whose frame was `rong` by `cao` before: everything stays on the same spot of the paper. */
-export function xoayChuThich({ chu }: { chu: Annotation[] }, clockwise: boolean, width: number, height: number) {
+/** A quarter turn of the page, whose frame was `width` by `height` before: everything stays on the same spot of the paper. */
+export function xoayChuThich(
+  { annotations }: { annotations: Annotation[] },
+  clockwise: boolean,
+  width: number,
+  height: number,
+) {
   const turned = ([x, y]: [number, number]): [number, number] => (clockwise ? [height - y, x] : [y, width - x])
-  for (const one of chu)
-    if (one.loai === 've') one.diem = one.diem.map(turned)
-    else if (one.loai === 'chu' || one.loai === 'anh') {
+  for (const one of annotations)
+    if (one.kind === 'pen') one.points = one.points.map(turned)
+    else if (one.kind === 'text' || one.kind === 'picture') {
       ;[one.x, one.y] = turned([one.x, one.y])
-      one.goc = ((one.goc ?? 0) + (clockwise ? 90 : 270)) % 360
+      one.angle = ((one.angle ?? 0) + (clockwise ? 90 : 270)) % 360
     } else {
       const [a, b] = [turned([one.x, one.y]), turned([one.x + one.w, one.y + one.h])]
       ;[one.x, one.y] = [Math.min(a[0], b[0]), Math.min(a[1], b[1])]
@@ -74,7 +79,7 @@ export function xoayChuThich({ chu }: { chu: Annotation[] }, clockwise: boolean,
 
 /** Moves it from where it was when the gesture began. */
 export function moveAnnotation(one: Annotation, from: Annotation, dx: number, dy: number) {
-  if (one.loai === 've') one.diem = (from as DrawnLine).diem.map(([x, y]) => [x + dx, y + dy])
+  if (one.kind === 'pen') one.points = (from as DrawnLine).points.map(([x, y]) => [x + dx, y + dy])
   else {
     one.x = (from as Box).x + dx
     one.y = (from as Box).y + dy
@@ -85,10 +90,10 @@ const LEAST = 6
 
 export function resizeAnnotation(one: PictureNote | BoxNote, from: PictureNote | BoxNote, dx: number, dy: number) {
   // A turned picture grows along its own sides.
-  const angle = (-(('goc' in from && from.goc) || 0) * Math.PI) / 180
+  const angle = (-(('angle' in from && from.angle) || 0) * Math.PI) / 180
   const [across, down] = [dx * Math.cos(angle) - dy * Math.sin(angle), dx * Math.sin(angle) + dy * Math.cos(angle)]
   one.w = Math.max(LEAST, from.w + across)
-  one.h = one.loai === 'anh' ? (one.w * from.h) / from.w : Math.max(LEAST, from.h + down)
+  one.h = one.kind === 'picture' ? (one.w * from.h) / from.w : Math.max(LEAST, from.h + down)
 }
 
 /** The paper behind a photographed signature becomes transparent, the ink stays. */
@@ -109,33 +114,34 @@ export function drawAnnotations(
 ) {
   for (const one of all) {
     context.save()
-    if (one.loai === 've') {
-      context.strokeStyle = one.mau
-      context.lineWidth = one.day * k
+    if (one.kind === 'pen') {
+      context.strokeStyle = one.colour
+      context.lineWidth = one.lineWidth * k
       context.lineCap = context.lineJoin = 'round'
       context.beginPath()
-      for (const [x, y] of one.diem) context.lineTo(x * k, y * k)
+      for (const [x, y] of one.points) context.lineTo(x * k, y * k)
       context.stroke()
-    } else if (one.loai === 'chu' || one.loai === 'anh') {
+    } else if (one.kind === 'text' || one.kind === 'picture') {
       context.translate(one.x * k, one.y * k)
-      context.rotate(((one.goc ?? 0) * Math.PI) / 180)
-      if (one.loai === 'anh') {
+      context.rotate(((one.angle ?? 0) * Math.PI) / 180)
+      if (one.kind === 'picture') {
         const decoded = picture(one.src)
         if (decoded) context.drawImage(decoded, 0, 0, one.w * k, one.h * k)
       } else {
-        context.fillStyle = one.mau
-        context.font = `${one.dam ? 'bold ' : ''}${one.co * k}px "Times New Roman", Times, serif`
-        for (const [at, line] of one.noi.split('\n').entries()) context.fillText(line, 0, one.co * k * baselineOf(at))
+        context.fillStyle = one.colour
+        context.font = `${one.isBold ? 'bold ' : ''}${one.fontSize * k}px "Times New Roman", Times, serif`
+        for (const [at, line] of one.text.split('\n').entries())
+          context.fillText(line, 0, one.fontSize * k * baselineOf(at))
       }
     } else {
       const place = [one.x * k, one.y * k, one.w * k, one.h * k] as const
-      if (one.loai === 'khung') {
-        context.strokeStyle = one.mau
-        context.lineWidth = one.day * k
+      if (one.kind === 'frame') {
+        context.strokeStyle = one.colour
+        context.lineWidth = one.lineWidth * k
         context.strokeRect(...place)
       } else {
-        context.globalAlpha = one.loai === 'to' ? HIGHLIGHT_OPACITY : 1
-        context.fillStyle = one.loai === 'to' ? HIGHLIGHT_COLOUR : '#fff'
+        context.globalAlpha = one.kind === 'highlight' ? HIGHLIGHT_OPACITY : 1
+        context.fillStyle = one.kind === 'highlight' ? HIGHLIGHT_COLOUR : '#fff'
         context.fillRect(...place)
       }
     }

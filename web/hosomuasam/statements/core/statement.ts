@@ -16,25 +16,25 @@ export function vndDong(lines: Pick<StatementLine, 'tien_te' | 'so_tien' | 'ty_g
   return charged > 0 ? charged : lamTron(asNumber(lines.so_tien) * asNumber(lines.ty_gia))
 }
 
-export type CountedLine = StatementLine & { stt: number; vnd: number }
+export type CountedLine = StatementLine & { number: number; vnd: number }
 /** What one person gets back. */
 export interface Payee {
-  nguoi: string
-  dong: CountedLine[]
-  tong: number
+  name: string
+  lines: CountedLine[]
+  total: number
 }
 
 export function tinhBangKe(statement: Statement) {
-  const lines = statement.dong.map((line, at): CountedLine => ({ ...line, stt: at + 1, vnd: vndDong(line) }))
+  const lines = statement.dong.map((line, at): CountedLine => ({ ...line, number: at + 1, vnd: vndDong(line) }))
   const groups = new Map<string, Payee>()
   for (const line of lines) {
     const person = (statement.gop_mot_nguoi && statement.nguoi_nhan_gop) || line.nguoi || ''
-    const group = groups.get(person) ?? { nguoi: person, dong: [], tong: 0 }
-    group.dong.push(line)
-    group.tong += line.vnd
+    const group = groups.get(person) ?? { name: person, lines: [], total: 0 }
+    group.lines.push(line)
+    group.total += line.vnd
     groups.set(person, group)
   }
-  return { dong: lines, tong: lines.reduce((sum, { vnd }) => sum + vnd, 0), theoNguoi: [...groups.values()] }
+  return { lines, total: lines.reduce((sum, { vnd }) => sum + vnd, 0), payees: [...groups.values()] }
 }
 
 /** "a, b; c" or a list, without blanks and empty parts. */
@@ -57,31 +57,31 @@ export function chuTruongCua(
 
 /** The lines of a person's payment sheet: one for each policy, or supplier without one. */
 export function dienGiaiNguoi(
-  { dong }: Pick<Payee, 'dong'>,
+  { lines }: Pick<Payee, 'lines'>,
   statement: Statement,
-): { dien_giai: string; tien: number }[] {
+): { wording: string; amount: number }[] {
   const [year, month] = (statement.thang || '').split('-')
   const period = month ? `tháng ${month} năm ${year}` : ''
-  const gathered = new Map<unknown, { ct?: Policy; dong: CountedLine[] }>()
-  for (const line of dong) {
-    const ct = chuTruongCua(line, statement)
-    const key = ct ?? boDau(line.ncc)
-    const found = gathered.get(key) ?? { ct, dong: [] }
-    found.dong.push(line)
+  const gathered = new Map<unknown, { policy?: Policy; lines: CountedLine[] }>()
+  for (const line of lines) {
+    const policy = chuTruongCua(line, statement)
+    const key = policy ?? boDau(line.ncc)
+    const found = gathered.get(key) ?? { policy, lines: [] }
+    found.lines.push(line)
     gathered.set(key, found)
   }
-  return [...gathered.values()].map(({ ct, dong: lines }) => {
+  return [...gathered.values()].map(({ policy, lines }) => {
     const days = lines.filter(({ ngay_tt }) => ngay_tt).map(({ ngay_tt }) => dayFirst(ngay_tt).slice(0, 5))
     const text = [
       'Thanh toán',
-      ct ? ct.ten : `chi phí ${lines[0]!.ncc}`,
+      policy ? policy.ten : `chi phí ${lines[0]!.ncc}`,
       period,
       days.length ? `(thanh toán ngày ${[...new Set(days)].join(', ')})` : '',
-      ct?.can_cu ? `theo ${ct.can_cu}` : '',
+      policy?.can_cu ? `theo ${policy.can_cu}` : '',
     ]
     return {
-      dien_giai: text.join(' ').replace(/\s+/g, ' ').trim(),
-      tien: lines.reduce((sum, { vnd }) => sum + vnd, 0),
+      wording: text.join(' ').replace(/\s+/g, ' ').trim(),
+      amount: lines.reduce((sum, { vnd }) => sum + vnd, 0),
     }
   })
 }
@@ -137,7 +137,7 @@ export function changeRateKind(statement: Statement, change: () => void) {
   if (!isOwn) statement.ghi_chu_ty_gia = rateNote(statement.loai_ty_gia)
 }
 
-/** Answers how many lines got the bank's rate; `ghiDe`: also those that have another one. */
+/** Answers how many lines got the bank's rate; `overwrite`: also those that have another one. */
 export function fillRates(statement: Statement, overwrite: boolean): number {
   let filled = 0
   for (const line of statement.dong) {

@@ -32,14 +32,14 @@ test('payment sheets: one text for a policy or a supplier, by whoever gets the m
       vnd('anthropic', 6, { ct: 'deleted' }),
     ],
   })
-  const { tong, theoNguoi } = tinhBangKe(own)
-  expect([tong, theoNguoi.map((one) => [one.nguoi, one.tong])]).toEqual([148, [['Lan', 141], ['', 7]]]) // prettier-ignore
-  expect(dienGiaiNguoi(theoNguoi[0]!, own)).toEqual([
-    { dien_giai: 'Thanh toán phí AI tháng 08 năm 2026 (thanh toán ngày 05/08, 17/08) theo Tờ trình 12', tien: 130 },
-    { dien_giai: 'Thanh toán chi phí Anthropic tháng 08 năm 2026', tien: 11 },
+  const { total, payees } = tinhBangKe(own)
+  expect([total, payees.map((one) => [one.name, one.total])]).toEqual([148, [['Lan', 141], ['', 7]]]) // prettier-ignore
+  expect(dienGiaiNguoi(payees[0]!, own)).toEqual([
+    { wording: 'Thanh toán phí AI tháng 08 năm 2026 (thanh toán ngày 05/08, 17/08) theo Tờ trình 12', amount: 130 },
+    { wording: 'Thanh toán chi phí Anthropic tháng 08 năm 2026', amount: 11 },
   ])
-  expect(tinhBangKe({ ...own, gop_mot_nguoi: true }).theoNguoi).toHaveLength(2) // nobody was named
-  expect(tinhBangKe({ ...own, gop_mot_nguoi: true, nguoi_nhan_gop: 'An' }).theoNguoi.map((one) => one.tong)).toEqual([148]) // prettier-ignore
+  expect(tinhBangKe({ ...own, gop_mot_nguoi: true }).payees).toHaveLength(2) // nobody was named
+  expect(tinhBangKe({ ...own, gop_mot_nguoi: true, nguoi_nhan_gop: 'An' }).payees.map((one) => one.total)).toEqual([148]) // prettier-ignore
 })
 
 test('a receipt finds its invoice by number, else by amount within 31 days', () => {
@@ -59,13 +59,13 @@ test('a receipt finds its invoice by number, else by amount within 31 days', () 
   ] // prettier-ignore
   for (const [what, pairs, lines] of cases) expect(timCapTach(lines), what).toEqual(pairs)
 
-  const { dong, soCap } = gopCapTach([
+  const { lines, pairCount } = gopCapTach([
     line({ ncc: 'Khác' }),
     { ...receipt(20, '2026-08-05'), the4: '4242', ncc: 'X', ty_gia: 26_000 },
     invoice('A1', 20.004, '2026-08-01', { nguoi: 'Lan' }),
   ])
-  expect([dong.length, soCap]).toEqual([2, 1])
-  expect(dong[1]).toMatchObject({ so_hd: 'A1', so_bn: 'R1', so_tien: 20.004, ngay_tt: '2026-08-05', ngay_hd: '2026-08-01', the4: '4242', ncc: 'X', nguoi: 'Lan', ty_gia: 26_000 }) // prettier-ignore
+  expect([lines.length, pairCount]).toEqual([2, 1])
+  expect(lines[1]).toMatchObject({ so_hd: 'A1', so_bn: 'R1', so_tien: 20.004, ngay_tt: '2026-08-05', ngay_hd: '2026-08-01', the4: '4242', ncc: 'X', nguoi: 'Lan', ty_gia: 26_000 }) // prettier-ignore
 })
 
 test('what the AI read becomes lines; two papers of one number are one', () => {

@@ -88,7 +88,7 @@ export function dongTuChungTu({ chung_tu }: { chung_tu?: unknown }, { nguoi }: P
     line.so_tien = amount || line.so_tien
     line.the4 = last4(item.the4) || line.the4
   }
-  return gopCapTach(entries.map(({ line }) => line)).dong.map((line) => ({
+  return gopCapTach(entries.map(({ line }) => line)).lines.map((line) => ({
     ...line,
     ngay_tt: line.ngay_tt || line.ngay_hd,
     nguoi: payerOf(nguoi, line.the4),
@@ -146,7 +146,7 @@ const OF_RECEIPT = ['so_bn', 'ngay_tt', 'the4', 'nguoi', 'ty_gia', 'vnd_sao_ke',
 const FROM_RECEIPT = ['ncc', 'mo_ta', 'ky_dv', 'ngay_hd'] as const
 
 /** Each pair becomes one line in the invoice's place; amount and currency are the invoice's. */
-export function gopCapTach(lines: readonly StatementLine[]): { dong: StatementLine[]; soCap: number } {
+export function gopCapTach(lines: readonly StatementLine[]): { lines: StatementLine[]; pairCount: number } {
   const pairs = new Map(timCapTach(lines))
   const gone = new Set(pairs.values())
   const merged = lines.map((invoice, at) => {
@@ -157,7 +157,7 @@ export function gopCapTach(lines: readonly StatementLine[]): { dong: StatementLi
     for (const field of FROM_RECEIPT) if (!text(line[field])) line[field] = receipt[field]
     return line
   })
-  return { dong: merged.filter((_, at) => !gone.has(at)), soCap: pairs.size }
+  return { lines: merged.filter((_, at) => !gone.has(at)), pairCount: pairs.size }
 }
 
 /** Gives lines without a payer the one whose card paid; answers how many. */
