@@ -23,6 +23,7 @@ export interface Tab {
   /** A map or a sheet, which takes the height that is left and scrolls by itself. */
   fill?: boolean
 }
+/** Those that this person sees. */
 export const offered = <One extends Pick<Tab, 'for'>>(tabs: readonly One[]) => tabs.filter((tab) => tab.for?.() ?? true)
 
 /** The file of a tab. `open` runs at every opening: it reads what the tab shows. */

@@ -50,8 +50,7 @@ const groupOf = (key: string) => GROUPS.find((group) => offered(group.tabs).some
 
 /** Who asks for a tab that is not for him reads so, and gets the map. */
 export async function switchTab(key: string) {
-  const asked = GROUPS.flatMap(({ tabs }) => tabs).find((tab) => tab.key === key)
-  if (asked?.for?.() === false) {
+  if (tabsByLink.get(key)?.for?.() === false) {
     sayClosed()
     key = 'map'
   }
