@@ -1,5 +1,6 @@
 // The rules of the house: imports go down the floors only, other fields of work are entered by their face, the document
-// SDK has one door; pages do not date by the device's clock, and say of no write that it waits when it does not.
+// SDK has one door; pages do not date by the device's clock, and say of no write that it waits when it does not; exported
+// names explain themselves.
 import { readdirSync } from 'node:fs'
 
 const lower = ['records', 'utils', 'components']
@@ -63,4 +64,25 @@ const held = {
   }),
 }
 
-export default { meta: { name: 'house' }, rules: { imports, clock, held } }
+/** The names that a pattern makes: of `{ _open }`, too. */
+const namesIn = (pattern) =>
+  pattern?.type === 'ObjectPattern'
+    ? pattern.properties.flatMap((one) => namesIn(one.value ?? one.argument))
+    : [pattern]
+
+const names = {
+  create: (context) => ({
+    ExportNamedDeclaration({ declaration, specifiers }) {
+      const made = declaration?.declarations?.flatMap(({ id }) => namesIn(id)) ?? [declaration?.id]
+      for (const node of [...made, ...specifiers.map(({ exported }) => exported)])
+        if (node?.name?.startsWith('_'))
+          context.report({
+            node,
+            message:
+              'Give it a name that explains itself; a page-wide one stays: `publish({ _old: name })`, or `laterAs`.',
+          })
+    },
+  }),
+}
+
+export default { meta: { name: 'house' }, rules: { imports, clock, held, names } }

@@ -14,7 +14,7 @@ import { later, publish } from '#utils/modules'
 import { breathe } from '#utils/page/slices'
 
 const { kiemSanSangOffline } = later(() => import('./offline/prepare'), 'kiemSanSangOffline')
-const { _choRoiMoLoTheoLink } = later(() => import('./search/links'), '_choRoiMoLoTheoLink')
+const { openFromAddress } = later(() => import('./search/links'), 'openFromAddress')
 const { setupSearch } = later(() => import('./search/search-bar'), 'setupSearch')
 
 const PATIENCE = 3000
@@ -34,7 +34,7 @@ export async function initApp(subjects: Promise<unknown>) {
     await initMap()
     await subjects
     await loadGeoJson()
-    void _choRoiMoLoTheoLink()
+    void openFromAddress()
     setTimeout(() => page.currentUser && void checkMapUpdate(true), 3000)
     if (!page.currentUser)
       setTimeout(() => page.currentUser || showToast('💡 Đăng nhập để xem cảnh báo lô', 3000), 2000)

@@ -100,7 +100,7 @@ export function evidenceForm({ folder, prefix, lot, ready, verdict, keeps, ids =
     }
   }
 
-  async function _anh(input: HTMLInputElement) {
+  async function addPhotos(input: HTMLInputElement) {
     const files = [...(input.files ?? [])]
     input.value = ''
     if (!files.length) return
@@ -112,7 +112,7 @@ export function evidenceForm({ folder, prefix, lot, ready, verdict, keeps, ids =
     return mine.sending
   }
 
-  async function _gps() {
+  async function locate() {
     const mine = now
     mine.locating = 'đang định vị…'
     redraw()
@@ -124,7 +124,7 @@ export function evidenceForm({ folder, prefix, lot, ready, verdict, keeps, ids =
     redraw()
   }
 
-  const _boAnh = (at: number) => leaveOutPhoto(now, at)
+  const leaveOut = (at: number) => leaveOutPhoto(now, at)
 
   function place() {
     const saying = now.locating || now.saying
@@ -136,9 +136,9 @@ export function evidenceForm({ folder, prefix, lot, ready, verdict, keeps, ids =
   }
 
   return {
-    _anh,
-    _gps,
-    _boAnh,
+    addPhotos,
+    locate,
+    leaveOut,
     /** What goes into the record, once all photos are stored. */
     async taken() {
       const mine = now
@@ -178,14 +178,14 @@ export function evidenceForm({ folder, prefix, lot, ready, verdict, keeps, ids =
               accept="image/*"
               multiple
               hidden
-              @change=${({ target }: Event) => void _anh(target as HTMLInputElement)}
+              @change=${({ target }: Event) => void addPhotos(target as HTMLInputElement)}
             />
           </label>
-          ${busyButton('📍 Lấy toạ độ', _gps, { look: 'btn btn-outline-secondary', busy: 'Đang định vị…' })}
+          ${busyButton('📍 Lấy toạ độ', locate, { look: 'btn btn-outline-secondary', busy: 'Đang định vị…' })}
           <span id=${ids[1] || nothing} role="status">${place()}</span>
         </div>
         <div id=${ids[0] || nothing} class="d-flex flex-wrap gap-2 mt-2">
-          ${takenPhotos(now.photos, now.pictures, _boAnh)}
+          ${takenPhotos(now.photos, now.pictures, leaveOut)}
         </div>`,
   }
 }

@@ -76,3 +76,9 @@ export function later<File extends object, Name extends keyof File & string>(
     }),
   ) as Later<Pick<File, Name>>
 }
+
+/** The same under page-wide names that are not the functions' own: `laterAs(() => import('./days'), { _sd: 'scatterOf' })`. */
+export function laterAs<File extends object>(load: () => Promise<File>, names: Record<string, keyof File & string>) {
+  const functions: Record<string, unknown> = later(load, ...Object.values(names))
+  return Object.fromEntries(Object.entries(names).map(([given, name]) => [given, functions[name]]))
+}

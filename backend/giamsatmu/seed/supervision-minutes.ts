@@ -2,7 +2,7 @@
 import type { Backend } from '#backend/services'
 import { BB_KHOI, BB_TO_GS, BLOCK_FIELDS, COMMENT_FIELD, type Field, PRODUCTION } from '#giamsatmu/minutes/core/blocks'
 import { DAYS_BACK, production, sourceOf } from '#giamsatmu/minutes/core/production'
-import { _bbMaDiem, _bbMaDoi, codeStart, withNumber } from '#giamsatmu/minutes/core/code'
+import { pointPart, teamPart, codeStart, withNumber } from '#giamsatmu/minutes/core/code'
 import { bbKyKey, membership } from '#giamsatmu/minutes/core/rights'
 import { minutesStamp } from '#giamsatmu/minutes/core/values'
 import { COL } from '#records/garden'
@@ -61,7 +61,7 @@ export function sample({ documents }: Backend): SampleRecords {
     const stamps = { _boi: leader.uid, _ten: leader.ten, _luc: minutesStamp(createdAtMs + HOUR) }
     const blocks = Object.keys(BB_KHOI).filter((block) => block !== PRODUCTION && (number > 1 || block < 'm3'))
     const status = number < 2 ? 'nhap' : number < 4 ? 'choKy' : 'hoanThanh'
-    const start = codeStart(day, _bbMaDoi(team, teams), _bbMaDiem(name || point), group.id)
+    const start = codeStart(day, teamPart(team, teams), pointPart(name || point), group.id)
     const signed = members.map(({ uid, ten, vai = 'tv' }, at): [string, MinutesSignature] => [
       bbKyKey(uid, vai),
       { ten, vai, luc: minutesStamp(createdAtMs + (2 + at) * HOUR), cach: 'dientu' },

@@ -11,7 +11,7 @@ import { formCodeMarkup } from '#chatluong/frame/form-templates'
 import { asStoredNow } from '#chatluong/frame/lists'
 import { knowPeople } from '#chatluong/frame/organisation'
 import { department } from '#chatluong/frame/paper'
-import { _showReportPreview } from '#chatluong/frame/preview'
+import { showReportPreview } from '#chatluong/frame/preview'
 import { type PrintColumn, printTable } from '#chatluong/register-frame/register-print'
 import { showDay } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
@@ -47,7 +47,7 @@ function _carXem(
   { page, signedOn }: { page?: string; signedOn?: string } = {},
 ) {
   const content = html`${unsafeHTML(formCodeMarkup(form, 'font-size:11pt', signedOn))}${body}`
-  _showReportPreview(
+  showReportPreview(
     `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${_carCssIn(page)}</style></head><body>${markupOf(content)}</body></html>`,
   )
 }

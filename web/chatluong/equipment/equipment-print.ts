@@ -8,7 +8,7 @@ import { loadFormTemplates, templateList } from '#chatluong/frame/form-templates
 import { asStoredNow } from '#chatluong/frame/lists'
 import { equipment } from '#chatluong/frame/page'
 import { formPage } from '#chatluong/frame/paper'
-import { _showReportPreview } from '#chatluong/frame/preview'
+import { showReportPreview } from '#chatluong/frame/preview'
 import { today } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
 import { devices } from './equipment'
@@ -81,7 +81,7 @@ export async function inDanhMucThietBi() {
   const inUse = equipment.filter(({ status }) => status !== 'broken')
   if (!inUse.length) return showToast('Không có dữ liệu', 'warning')
   const year = today().slice(0, 4)
-  _showReportPreview(
+  showReportPreview(
     formPage({
       title: `Danh mục thiết bị ${year}`,
       code: FORM,

@@ -12,7 +12,7 @@ import { ensureCalibListLoaded, offeredInstruments } from './instruments'
 import { asStoredNow } from '#chatluong/frame/lists'
 import { equipment } from '#chatluong/frame/page'
 import { formPage } from '#chatluong/frame/paper'
-import { _showReportPreview } from '#chatluong/frame/preview'
+import { showReportPreview } from '#chatluong/frame/preview'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { selectField } from '#components/fields/select-field'
@@ -122,7 +122,7 @@ async function print() {
     const what = [noiDung, soGiay && `Số: ${soGiay}`, ketQua].filter(Boolean).map(escapeHtml).join('<br>')
     return `<tr>${cell(at + 1, 'c')}${cell(showDay(ngay), 'c n')}${cell(recordKind(loai).ten)}${cell(donVi || '—')}<td>${what}</td></tr>`
   })
-  _showReportPreview(
+  showReportPreview(
     formPage({
       title: `Lý lịch ${device.code ?? ''}`,
       code: 'TB-LYLICH',

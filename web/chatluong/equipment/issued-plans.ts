@@ -16,7 +16,7 @@ import { devices } from './equipment'
 import { thisYear } from './instruments'
 import { equipment } from '#chatluong/frame/page'
 import { formPage } from '#chatluong/frame/paper'
-import { _showReportPreview } from '#chatluong/frame/preview'
+import { showReportPreview } from '#chatluong/frame/preview'
 import { copyOf } from '#chatluong/register-frame/register-book'
 import { collection, db, doc, getDocsFromServer, query, runTransaction, type Transaction, where } from '#utils/db'
 import { followCurrent, showDay, thisMoment, today, yearsBack } from '#utils/dates'
@@ -153,7 +153,7 @@ async function print(id: string) {
   if (!one || problem) return
   const schedule = new Map(scheduleOf(one.thietBi, one.nam).map((row) => [row.device.id, row]))
   let number = 0
-  _showReportPreview(
+  showReportPreview(
     formPage({
       title: `Danh mục và kế hoạch thiết bị ${one.nam} — ${nameOf(one)}`,
       code: 'TB-LICH',

@@ -15,7 +15,7 @@ import { devices } from './equipment'
 import { asStoredNow } from '#chatluong/frame/lists'
 import { equipment } from '#chatluong/frame/page'
 import { department, formPage } from '#chatluong/frame/paper'
-import { _showReportPreview } from '#chatluong/frame/preview'
+import { showReportPreview } from '#chatluong/frame/preview'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { followCurrent, showDay, today, yearsBack } from '#utils/dates'
 import { BaoCaoExcel, type ReportColumn } from '#utils/papers/excel-report'
@@ -135,7 +135,7 @@ const footnote = () =>
 async function exportScheduleListPDF() {
   await Promise.all([asStoredNow(devices), loadScheduleList()])
   if (!rows().length) return showToast('Không có dữ liệu', 'warning')
-  _showReportPreview(
+  showReportPreview(
     formPage({
       title: `Lịch hiệu chuẩn ${year}`,
       code: 'TB-LICH',

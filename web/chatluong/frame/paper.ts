@@ -50,7 +50,7 @@ export const formSheet = ({ code = '', issuedAs, signedOn, heading, line = '', b
 ${body}
 ${signs.length ? `<footer>${signs.map(signature).join('')}</footer>` : ''}</section>`
 
-/** A whole page of markup for `_showReportPreview`. Each form begins on a new page. */
+/** A whole page of markup for `showReportPreview`. Each form begins on a new page. */
 export const formDocument = (title: string, sheets: readonly string[], wide = false) =>
   `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>
 @page { size: A4 ${wide ? 'landscape' : 'portrait'}; margin: 10mm } ${PRINT_STYLES}

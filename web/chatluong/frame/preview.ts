@@ -21,7 +21,7 @@ function escape(event: KeyboardEvent) {
 }
 
 /** Shows the report; its texts must be escaped already. A preview that is still open makes way. */
-export function _showReportPreview(report: string) {
+export function showReportPreview(report: string) {
   close()
   before = document.activeElement
   overlay = document.createElement('div')

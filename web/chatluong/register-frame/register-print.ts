@@ -4,7 +4,7 @@ import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import { markupOf } from '#components/print/markup'
 import { formCodeMarkup } from '#chatluong/frame/form-templates'
 import { letterhead } from '#chatluong/frame/paper'
-import { _showReportPreview } from '#chatluong/frame/preview'
+import { showReportPreview } from '#chatluong/frame/preview'
 import { escapeHtml } from '#utils/html'
 import { PRINT_STYLES } from '#utils/papers/printed-sheets'
 
@@ -64,7 +64,7 @@ export function printRegister(print: RegisterPrint) {
           </footer>`
         : nothing
     }`
-  _showReportPreview(
+  showReportPreview(
     `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${escapeHtml(name)}</title><style>${looks(print)}</style></head><body>${markupOf(page)}</body></html>`,
   )
 }

@@ -7,12 +7,12 @@ import { escapeHtml } from '#utils/html'
 import type {} from '#utils/modules'
 import { getFormTemplateCode } from '#chatluong/frame/form-templates'
 import { factoryFullName } from '#chatluong/frame/organisation'
-import { _showReportPreview } from '#chatluong/frame/preview'
+import { showReportPreview } from '#chatluong/frame/preview'
 import { markupOf } from '#components/print/markup'
 import { latexSampleList, sampleList } from './samples'
 
 const page = (title: string, style: string, body: unknown) =>
-  _showReportPreview(
+  showReportPreview(
     `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>
 * { box-sizing: border-box } body { margin: 0; font-family: "Times New Roman", "Liberation Serif", serif; color: #000 }
 @media screen { body { padding: 8mm } }

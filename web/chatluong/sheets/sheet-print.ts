@@ -8,7 +8,7 @@ import { definitionOf, indicatorsOf, type SheetKind } from '#chatluong/terms/cor
 import { isPrinted, printedLots, testersOf } from '#chatluong/sheets/core/printed-sheet'
 import { isMeasured } from '#chatluong/sheets/core/typing'
 import { loadLibrary } from '#chatluong/frame/libraries'
-import { _showReportPreview } from '#chatluong/frame/preview'
+import { showReportPreview } from '#chatluong/frame/preview'
 import { seesIndicator } from '#chatluong/frame/rights'
 import { bookThere } from './early-day'
 import { printedPrepDays, readSheets, samplesFor } from './sheets'
@@ -68,7 +68,7 @@ export async function exportIndicatorSheetPDF(type: string) {
     days,
     lot: lot ?? undefined,
   })
-  _showReportPreview(sheetsDocument([page]))
+  showReportPreview(sheetsDocument([page]))
 }
 
 // ---- the summary
@@ -183,6 +183,6 @@ export async function exportAllIndicatorSheetsPDF(type: string, day = screenOf(t
       })
     })
   if (!pages.length) return showToast(`Chưa có dữ liệu kết quả cho các lô của NSX ${showDay(day)}`, 'warning')
-  _showReportPreview(sheetsDocument(pages))
+  showReportPreview(sheetsDocument(pages))
   showToast(`Đã sinh ${pages.length} phiếu cho ${lots.size} lô (NSX ${showDay(day)})`, 'success')
 }

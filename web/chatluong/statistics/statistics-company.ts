@@ -20,7 +20,7 @@ import {
 import { hasResults } from '#chatluong/verdicts/core/evaluate'
 import { GRADE_VALUE_ORDER } from '#chatluong/verdicts/verdict-recommendation'
 import { loadLibrary } from '#chatluong/frame/libraries'
-import { _showReportPreview } from '#chatluong/frame/preview'
+import { showReportPreview } from '#chatluong/frame/preview'
 import { today, yearsBack } from '#utils/dates'
 import { BaoCaoExcel, type ReportSheet } from '#utils/papers/excel-report'
 import { publish } from '#utils/modules'
@@ -99,7 +99,7 @@ async function _doExportTHChatLuongMu(year: number, format: Format, factory = ''
   const counted = await countedLots(`${year}-01-01`, `${year}-12-31`, name)
   if (!counted.length) return showToast(`Không có lô SVR nào trong năm ${year}`, 'warning')
   const sheets = sheetsOf(counted, year)
-  if (format === 'pdf') return _showReportPreview(printedReport(sheets))
+  if (format === 'pdf') return showReportPreview(printedReport(sheets))
   await loadLibrary('excel')
   const tenTep = `TH_ChatLuongMu_SVR_${year}${name && `_${name}`}.xlsx`
   if (await BaoCaoExcel.xuatNhieu({ tenTep, trang: sheets })) showToast('Đã xuất Excel!', 'success')

@@ -19,7 +19,7 @@ import {
 import { svrIndicators } from '#chatluong/terms/core/indicators'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { loadLibrary } from '#chatluong/frame/libraries'
-import { _showReportPreview } from '#chatluong/frame/preview'
+import { showReportPreview } from '#chatluong/frame/preview'
 import { addMonths, lastDay, thisMonth, yearsBack } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { BaoCaoExcel, type ReportColumn, type ReportRow, type ReportSheet } from '#utils/papers/excel-report'
@@ -189,7 +189,7 @@ async function _doExportBCTapDoan(first: number, year: number, format: Format, t
     type !== 'summary' && details(counted, period, 'Rớt hạng'),
   ].filter((sheet): sheet is ReportSheet => !!sheet)
   if (!sheets.length) return showToast('Chưa có lô nào đủ kết quả để xếp loại', 'warning')
-  if (format === 'pdf') return _showReportPreview(printedReport(sheets))
+  if (format === 'pdf') return showReportPreview(printedReport(sheets))
   await loadLibrary('excel')
   if (await BaoCaoExcel.xuatNhieu({ tenTep: `BaoCaoTapDoan_T${months}_${year}.xlsx`, trang: sheets }))
     showToast('Đã xuất Excel!', 'success')

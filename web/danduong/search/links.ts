@@ -4,7 +4,8 @@ import { correctedKey } from '#danduong/map/alerts'
 import { page } from '#danduong/page'
 import { showToast } from '#danduong/toast'
 import { publish } from '#utils/modules'
-import { _maKey, catalogLots } from './lot-index'
+import { lotKeyOf } from '#sanluong/core/lot-key'
+import { catalogLots } from './lot-index'
 import { lotLabel } from './lot-search'
 import { diToiTruSo } from './place-layers'
 import { places } from './place-store'
@@ -24,7 +25,7 @@ export async function waitUntil(ready: () => unknown) {
 }
 export const isMapReady = () => page.map?.getSource('lots') && page.currentPosition
 
-export async function _choRoiMoLoTheoLink() {
+export async function openFromAddress() {
   void openLinkedSite()
   if (!asked('lo')) return
   await waitUntil(isMapReady)
@@ -39,12 +40,12 @@ export async function _choRoiMoLoTheoLink() {
 export function openLinkedLot(lanThu: number) {
   const code = asked('lo')
   if (!code || !page.geoJsonData) return
-  const key = _maKey(code)
+  const key = lotKeyOf(code)
   const { features } = page.geoJsonData
   const lot =
-    features.find((one) => _maKey(lotCode(one)) === key || _maKey(getLotId(one)) === key) ??
+    features.find((one) => lotKeyOf(lotCode(one)) === key || lotKeyOf(getLotId(one)) === key) ??
     features.find((one) => correctedKey(one) === key)
-  const listed = lot ? undefined : catalogLots().find(({ malo }) => _maKey(malo) === key)
+  const listed = lot ? undefined : catalogLots().find(({ malo }) => lotKeyOf(malo) === key)
   // The catalog may still be on its way.
   if (!lot && !listed && lanThu < 4) return void setTimeout(() => openLinkedLot(lanThu + 1), 2500)
   removeFromAddress('lo')
@@ -65,5 +66,5 @@ export async function openLinkedSite() {
   removeFromAddress('truso')
 }
 
-publish({ _choRoiMoLoTheoLink })
+publish({ _choRoiMoLoTheoLink: openFromAddress })
 publish({ _moLoTheoLink: openLinkedLot, _moTruSoTheoLink: openLinkedSite })

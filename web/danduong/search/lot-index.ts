@@ -16,7 +16,7 @@ import {
 import { page } from '#danduong/page'
 import type { Lot as LotRecord } from '#records/lots'
 import type { GardenFeature, GardenMap } from '#records/garden-map'
-import { lotKeyOf as _maKey } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { findLots, type LotEntry, lotEntry } from './lot-search'
@@ -74,19 +74,20 @@ export const ownLatLng = (): [number, number] | undefined =>
 export function addCatalogLots(rows: (Partial<LotRecord> & { id: string })[]): number {
   const known = new Set<string>()
   for (const lot of page.geoJsonData?.features ?? [])
-    known.add(_maKey(lotCode(lot))).add(`${lettersOfTeam(lot)}|${searchKey(lotNumber(lot))}`)
+    known.add(lotKeyOf(lotCode(lot))).add(`${lettersOfTeam(lot)}|${searchKey(lotNumber(lot))}`)
   takeCorrectedCodes(rows)
   const former = new Set(page.geoJsonData?.features.map(correctedKey))
   recoded = new Map()
   _catalogLots = rows.flatMap((row) => {
     const lotCode = String(row.idvc_danhmuc_lo || row.id).trim()
     const number = String(row.ten_lo ?? '').trim()
-    if (former.has(_maKey(lotCode)) && !known.has(_maKey(lotCode))) {
-      recoded.set(_maKey(lotCode), { code: lotCode, number })
+    if (former.has(lotKeyOf(lotCode)) && !known.has(lotKeyOf(lotCode))) {
+      recoded.set(lotKeyOf(lotCode), { code: lotCode, number })
       return []
     }
     const team = /^[a-z]+/i.exec(lotCode)?.[0].toUpperCase() ?? ''
-    if (!number || !DOI_TEN[team] || known.has(_maKey(lotCode)) || known.has(`${team}|${searchKey(number)}`)) return []
+    if (!number || !DOI_TEN[team] || known.has(lotKeyOf(lotCode)) || known.has(`${team}|${searchKey(number)}`))
+      return []
     const [lat, lng] = [Number(row.viDo), Number(row.kinhDo)]
     const center: [number, number] | null = isInCountry(lat, lng) ? [lat, lng] : null
     return [
@@ -122,7 +123,6 @@ async function _loadLotCatalog() {
   }
 }
 
-export { _maKey }
 onChanged('lotsKnown', _loadLotCatalog)
 publish({ searchLots, _loadLotCatalog })
 publish({ _lotIndex, _applyLotCatalog: addCatalogLots })

@@ -8,7 +8,7 @@ import { dates, showFigure, toNameHT, TOS } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { rowsOfDays } from '#giamsatmu/yield/tables'
 import { type StimulantApplication, STIMULANTS, TAPPING_DIARY, type TappingRegistration } from '#records/field-diary'
-import { addDays, minutesOf, showDay, showShortDay, today } from '#utils/dates'
+import { addDays, showDay, showShortDay, today } from '#utils/dates'
 import { onChanged } from '#utils/news'
 import { byText } from '#utils/text'
 import { isMissing, isTooEarly, isYes } from './core/diary'
@@ -23,8 +23,6 @@ const state = {
 const units = unitChoice({ team: 'nkDoiF' }, { first: 'Tất cả đội' })
 
 /** Minutes after midnight. */
-export const _hm = minutesOf
-export const _prevD = (day: string) => addDays(day, -1)
 
 const read = readerOf(state)
 /** Stimulants of the day before work in the latex of the day, and stand beside it. */
@@ -33,7 +31,7 @@ export const loadNhatKy = () =>
     const day = (dates.nkNgay ||= today())
     const [tapping, stimulants] = await Promise.all([
       rowsOfDays<TappingRegistration>(TAPPING_DIARY, day, day),
-      rowsOfDays<StimulantApplication>(STIMULANTS, _prevD(day), day),
+      rowsOfDays<StimulantApplication>(STIMULANTS, addDays(day, -1), day),
     ])
     const point = ({ idbophan }: { idbophan: string }) => toNameHT(idbophan)
     return {
@@ -179,7 +177,7 @@ export const view = () =>
             'Chưa có điểm tiếp nhận nào đăng ký cạo cho ngày này.',
           )}
           ${table(
-            `💧 Bôi thuốc kích thích ${showShortDay(_prevD(state.day))} – ${showDay(state.day)}`,
+            `💧 Bôi thuốc kích thích ${showShortDay(addDays(state.day, -1))} – ${showDay(state.day)}`,
             STIMULANT.split('|'),
             chosen(state.stimulants).map(stimulantRow),
             'Không có lô nào bôi thuốc kích thích.',

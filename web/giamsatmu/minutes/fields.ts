@@ -10,7 +10,6 @@ import { BLOCK_FIELDS, type Field } from './core/blocks'
 import { readTime, afterTick } from './core/values'
 import { mayEdit, mayEditField, typeField, valueOf } from './minutes'
 
-export const _bv = valueOf
 const idOf = (block: string, field: string) => `bb_${block}_${field}`
 /** What stands in a field of the block and cannot be; '' without any. */
 export const wrongIn = (block: string) =>
@@ -27,7 +26,7 @@ const keep =
 const numbers: Record<'number' | 'percent', NumberForm> = { number: { decimals: 0 }, percent: { unit: '%' } }
 
 /** A line of text, or a number. */
-export const _bi = (block: string, field: string, numeric?: NumberForm) =>
+export const textField = (block: string, field: string, numeric?: NumberForm) =>
   html`<input
       class=${numeric ? 'form-control no-print text-end' : 'form-control no-print'}
       style=${numeric ? 'width:7rem' : nothing}
@@ -50,7 +49,7 @@ const rowsOf = (text: string) => {
   return text.split('\n').reduce((rows, line) => rows + Math.max(1, Math.ceil(line.length / letters)), 0)
 }
 
-export const _bta = (block: string, field: string) =>
+export const textArea = (block: string, field: string) =>
   html`<textarea
       class="form-control no-print"
       id=${idOf(block, field)}
@@ -79,7 +78,7 @@ export function bbGioChuan(input: HTMLInputElement) {
   showToast('Giờ phải trong khoảng 00:00 – 23:59', 'error')
 }
 
-export const _bgio = (block: string, field: string) =>
+export const timeField = (block: string, field: string) =>
   html`<input
       class="form-control text-center no-print"
       style="width:6rem"
@@ -110,7 +109,7 @@ export function bbTick(box: HTMLInputElement) {
   redraw()
 }
 
-export function _bck(block: string, field: string, value: string, label: string, single = true) {
+export function tickBox(block: string, field: string, value: string, label: string, single = true) {
   const now = valueOf(block, field)
   const on = single ? now === value : now.split('|').includes(value)
   return html`<label class="d-inline-flex align-items-center align-middle gap-2 me-3">
@@ -135,14 +134,14 @@ function field(block: string, one: Field) {
   if (one.kind === 'tick')
     return html`<div role="group" aria-label=${label} class="w-100">
       <span class="me-2 align-middle">${label}:</span>
-      ${one.values.map(([value, text]) => _bck(block, name, value, text, !one.several))}
+      ${one.values.map(([value, text]) => tickBox(block, name, value, text, !one.several))}
     </div>`
   const input = {
-    time: _bgio,
-    text: (b: string, f: string) => _bi(b, f),
-    number: (b: string, f: string) => _bi(b, f, numbers.number),
-    percent: (b: string, f: string) => _bi(b, f, numbers.percent),
-    area: _bta,
+    time: timeField,
+    text: (b: string, f: string) => textField(b, f),
+    number: (b: string, f: string) => textField(b, f, numbers.number),
+    percent: (b: string, f: string) => textField(b, f, numbers.percent),
+    area: textArea,
   }[one.kind]
   return html`<div class=${one.kind === 'area' ? 'bb-area' : ''}>
     <label class="form-label m-0" for=${idOf(block, name)}>${label}:</label> ${input(block, name)}

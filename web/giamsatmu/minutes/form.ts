@@ -106,7 +106,7 @@ const enteredBy = (block: string) =>
   (currentMinutes().thanhVien ?? []).find(({ uid }) => uid === currentMinutes().phanCong?.[block])?.ten ?? ''
 
 /** The heading line of a block: who enters it, who has, and the buttons for it. */
-export function _bbHead(block: string) {
+export function blockHeading(block: string) {
   const [label, required] = BB_KHOI[block] ?? [block, false]
   const { _luc, _ten, _boi } = storedBlock(block)
   const member = enteredBy(block)
@@ -179,7 +179,7 @@ const sheet = () =>
       (block) =>
         html`<section class="bb-block" id="bbKhoi_${block}">
           ${drawLater(
-            () => [_bbHead(block), block === PRODUCTION ? productionTables() : nothing, blockFields(block)],
+            () => [blockHeading(block), block === PRODUCTION ? productionTables() : nothing, blockFields(block)],
             !!form.id, // what is stored is whole at any moment: its picture may be signed
           )}
         </section>`,

@@ -18,7 +18,7 @@ import { bbDaCoChuKy, bbLaToTruong, bbTrangThai, bbXoaDuoc, blockOf, mayReopen }
 import { minutesStamp } from './core/values'
 import { bbList } from './list'
 import { bbLoad, empty, entryHere, form, isTyped } from './minutes'
-import { _bbModal, bbLoi } from './modal'
+import { openMinutesDialog, bbLoi } from './modal'
 import { bbBanBuoc, bbBanDong, bbBanKhoaHuy, bbBanMo, bbDangBan, isCancelled, type OverlayTask } from './overlay'
 import { newVersion, readAgain } from './pdf'
 import { reweighed } from './production'
@@ -296,7 +296,7 @@ export function bbXoaBB() {
     return showToast('Chỉ tổ trưởng đã lập biên bản hoặc admin mới xoá được', 'error')
   const code = data.maBienBan || id
   const signatures = Object.keys(data.chuKy ?? {}).length
-  _bbModal(
+  openMinutesDialog(
     'Xoá biên bản',
     () =>
       html`<p>

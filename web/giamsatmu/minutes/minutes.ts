@@ -67,7 +67,6 @@ export const form = {
   arranged: { phanCong: {} } as Arranged,
 }
 
-export const _uid = () => me.id
 /** The record, or what has been arranged for it. */
 export const currentMinutes = (): Partial<SupervisionMinutes> => form.data ?? form.arranged
 

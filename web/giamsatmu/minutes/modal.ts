@@ -7,7 +7,7 @@ import { bbLoad } from './minutes'
 let open: Dialog | undefined
 
 /** One at a time. It stays when `confirm` answers false or fails. */
-export function _bbModal(title: unknown, body: unknown, confirm: () => unknown) {
+export function openMinutesDialog(title: unknown, body: unknown, confirm: () => unknown) {
   open?.close()
   const dialog = openDialog({
     id: 'bbModal',

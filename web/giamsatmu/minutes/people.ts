@@ -37,7 +37,7 @@ import {
   type SigningRow,
 } from './core/rights'
 import { bbLoad, currentMinutes, entryHere, form, keepTyped } from './minutes'
-import { _bbModal } from './modal'
+import { openMinutesDialog } from './modal'
 import { sendBlocks } from './saving'
 
 const people: Person[] = []
@@ -88,7 +88,7 @@ export function cannotSign(uid: string) {
 const pickers = new Map<string, { chosen: string; people: readonly Person[] }>()
 
 /** A list of people of whom one is chosen; its hidden field `ID` + `Sel` holds the account id. */
-export function _oChonNguoi(id: string, label: string, chosen = '', departments?: readonly string[], first = '') {
+export function personField(id: string, label: string, chosen = '', departments?: readonly string[], first = '') {
   const picker = pickers.get(id) ?? { chosen, people }
   pickers.set(id, picker)
   return personPicker({
@@ -239,9 +239,9 @@ export async function bbMoLapTo() {
     else if (!cannotSign(member.uid)) group.set(member.uid, { ten: member.ten, vai: 'tv' })
   }
   bbChonNguoi(LEADER, minutes.toTruongUid || me.id)
-  _bbModal(
+  openMinutesDialog(
     'Lập tổ giám sát',
-    () => html`${_oChonNguoi(LEADER, 'Tổ trưởng')} ${memberList(group)}`,
+    () => html`${personField(LEADER, 'Tổ trưởng')} ${memberList(group)}`,
     async () => {
       const uid = pickers.get(LEADER)!.chosen
       const name = people.find((one) => one.uid === uid)?.ten ?? (uid === me.id ? me.name : '')
@@ -304,7 +304,7 @@ export function bbGiao(block: string) {
   if (!names.size) return showToast('Lập tổ giám sát trước đã', 'error')
   const options = [...names].map(([value, label]) => ({ value, label }))
   let uid = minutes.phanCong?.[block] ?? ''
-  _bbModal(
+  openMinutesDialog(
     `Giao mục "${BB_KHOI[block]?.[0] ?? block}"`,
     () =>
       selectField(

@@ -14,9 +14,9 @@ import { PRODUCTION } from './core/blocks'
 import { productionKinds } from './core/production'
 import { form, mayEdit } from './minutes'
 import {
-  _bbLoChon,
-  _bbLoCua,
-  _bbLoTenMa,
+  lotsThatCount,
+  lotOfSlip,
+  lotLabel,
   bbApDungLo,
   bbDongPanelLo,
   bbMoChonLo,
@@ -37,7 +37,7 @@ const titles = { nuoc: 'Mủ nước', tap: 'Mủ tạp (mủ chén và mủ đ�
 
 function row(line: ProductionRow, at: number) {
   const { ma, ten, lo, phien, truoc, nay, truocNgay, cach, canhBao, nang } = line
-  const place = [lo && _bbLoTenMa(lo), phien && `phiên ${phien}`].filter(Boolean).join(' · ')
+  const place = [lo && lotLabel(lo), phien && `phiên ${phien}`].filter(Boolean).join(' · ')
   const difference = truoc === '' ? undefined : round(nay - truoc, 1)
   return html`<tr>
     <td class="text-center k-off">${at + 1}</td>
@@ -146,11 +146,11 @@ function reconciliation(kind: ProductionKind, rows: readonly ProductionRow[], fo
 export function bbCapNhatNutLo() {
   const block = productionBlock()
   const part = (kind: ProductionKind) => {
-    const chosen = _bbLoChon(kind)
+    const chosen = lotsThatCount(kind)
     if (!chosen) return 'tất cả'
     return `${chosen.length}/${(kind === 'tap' ? block._loTongTap : block._loTongNuoc) || chosen.length}`
   }
-  const all = productionKinds.every((kind) => !_bbLoChon(kind))
+  const all = productionKinds.every((kind) => !lotsThatCount(kind))
   return busyButton(
     html`<span style=${all ? '' : 'font-weight:700;color:#b45309'}
       >🌿 Lô: ${all ? 'tất cả' : `nước ${part('nuoc')} · tạp ${part('tap')}`}</span
@@ -292,7 +292,7 @@ function slipViewer() {
           <td>${showDay(slip.ngay)}</td>
           <td class="k-off">${slip.idnhanvien}</td>
           <td>${slip.ten_nvns || cnName(slip.idnhanvien ?? '')}</td>
-          <td>${_bbLoTenMa(_bbLoCua(slip, 'nuoc'))}</td>
+          <td>${lotLabel(lotOfSlip(slip, 'nuoc'))}</td>
           <td>${slip.idvc_phancao}</td>
           <td data-label="Phiên">${slip.idphiencao}</td>
           ${LOAI.map((kind) => kg([slip], kind))} ${rest('Phiên tạp', slip.idphiencao_tap)}

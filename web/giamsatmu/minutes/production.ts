@@ -7,7 +7,6 @@ import type { Lot } from '#records/lots'
 import type { ProductionBlock, ProductionKind } from '#records/supervision-minutes'
 import { type Weighing, WEIGHINGS } from '#records/weighings'
 import { lotKeyOf, lotsByKey } from '#sanluong/core/lot-key'
-import { lotOfPanel } from '#sanluong/panels/core/panel-lot'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { addDays, showDay, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
@@ -33,7 +32,7 @@ const keep = (fields: ProductionBlock) => {
   for (const [field, value] of Object.entries(fields)) typeField(PRODUCTION, field, value)
 }
 
-export const _bbNgayTo = () => ({ ngay: dates.bbNgay || today(), toId: form.point })
+export const dayAndPoint = () => ({ ngay: dates.bbNgay || today(), toId: form.point })
 
 // ---- lots
 
@@ -49,16 +48,15 @@ export async function readLots() {
   lots = new Set(found.map((lot) => lot.idvc_danhmuc_lo || lot.id))
   named = lotsByKey(found)
 }
-export const _bbLoTenMa = (code: string) => named.get(lotKeyOf(code))?.ten_lo || code
-export const _bbLoTuPc = lotOfPanel
-export const _bbLoCua = (slip: Weighing, kind: ProductionKind) => sourceOf(slip, kind, (code) => lots.has(code))
+export const lotLabel = (code: string) => named.get(lotKeyOf(code))?.ten_lo || code
+export const lotOfSlip = (slip: Weighing, kind: ProductionKind) => sourceOf(slip, kind, (code) => lots.has(code))
 
 /** Null: all lots. */
-export function _bbLoChon(kind: ProductionKind) {
-  const { ngay, toId } = _bbNgayTo()
+export function lotsThatCount(kind: ProductionKind) {
+  const { ngay, toId } = dayAndPoint()
   return chosenLots(productionBlock(), kind, ngay, toId)
 }
-export const _bbLoOK = (code: string, kind: ProductionKind) => _bbLoChon(kind)?.includes(code) ?? true
+export const doesLotCount = (code: string, kind: ProductionKind) => lotsThatCount(kind)?.includes(code) ?? true
 
 // ---- the tables
 
@@ -79,7 +77,7 @@ export async function readSlips(day: string, point: string) {
 }
 
 const tables = async (day: string, point: string) =>
-  production(await readSlips(day, point), { day, counts: _bbLoOK, lotOf: _bbLoCua, nameOf: cnName })
+  production(await readSlips(day, point), { day, counts: doesLotCount, lotOf: lotOfSlip, nameOf: cnName })
 
 export async function fillTables(task: OverlayTask, day: string, _team: string, point: string) {
   const filled = await tables(day, point)
@@ -92,14 +90,14 @@ export async function fillTables(task: OverlayTask, day: string, _team: string, 
 export async function reweighed() {
   const stored: ProductionBlock = storedBlock(PRODUCTION)
   if (!productionKinds.some((kind) => stored[kind]?.length)) return { news: [], take: () => {} }
-  const { ngay, toId } = _bbNgayTo()
+  const { ngay, toId } = dayAndPoint()
   const now = await tables(ngay, toId)
   return { news: corrections(stored, now), take: () => keep(now) }
 }
 
 /** Fills the tables; within a longer step it takes that one's overlay. */
 export async function bbSanLuong(outer?: OverlayTask) {
-  const { ngay, toId } = _bbNgayTo()
+  const { ngay, toId } = dayAndPoint()
   if (!form.team || !toId) return showToast('Chọn đội và điểm tiếp nhận trước', 'error')
   const inner = !outer?.batDau
   if (inner && bbDangBan()) return
@@ -128,27 +126,27 @@ function dayLots(slips: readonly Weighing[], day: string): DayLot[] {
   const found = new Map<string, DayLot>()
   for (const slip of slips.filter(({ ngay }) => ngay === day))
     for (const kind of productionKinds) {
-      const code = _bbLoCua(slip, kind)
+      const code = lotOfSlip(slip, kind)
       if (!code || weighedKg(slip, kind) <= 0) continue
-      const lot = found.get(code) ?? { code, label: _bbLoTenMa(code), nuoc: false, tap: false }
+      const lot = found.get(code) ?? { code, label: lotLabel(code), nuoc: false, tap: false }
       found.set(code, { ...lot, [kind]: true })
     }
   return [...found.values()].sort(byText(({ label }) => label))
 }
 
 /** The slips of the chosen day and point, read once. */
-export const slipsHere = ({ ngay, toId } = _bbNgayTo()) =>
+export const slipsHere = ({ ngay, toId } = dayAndPoint()) =>
   lastSlips.place === `${ngay} ${toId}` ? lastSlips.slips : readSlips(ngay, toId)
 
 export async function bbMoChonLo() {
   if (form.lotPanel) return bbDongPanelLo()
-  const { ngay, toId } = _bbNgayTo()
+  const { ngay, toId } = dayAndPoint()
   if (!form.team || !toId) return showToast('Chọn đội và điểm tiếp nhận trước', 'error')
   form.dayLots = dayLots(await slipsHere(), ngay)
   if (!form.dayLots.length) return showToast('Ngày này điểm tiếp nhận chưa có phiếu cân nào ghi lô', 'info')
   for (const kind of productionKinds) {
     const codes = offeredLots(kind).map(({ code }) => code)
-    const chosen = _bbLoChon(kind)
+    const chosen = lotsThatCount(kind)
     tickedLots[kind] = new Set(codes.filter((code) => chosen?.includes(code) ?? true))
   }
   form.lotPanel = true
@@ -169,7 +167,7 @@ export function bbTickLo(kind: ProductionKind, code: string | undefined, on: boo
 
 export async function bbApDungLo() {
   if (!productionKinds.some((kind) => tickedLots[kind].size)) return showToast('Phải tick ít nhất một lô', 'error')
-  const { ngay, toId } = _bbNgayTo()
+  const { ngay, toId } = dayAndPoint()
   const [nuoc, tap] = productionKinds.map((kind) => {
     const all = offeredLots(kind)
     const some = all.filter(({ code }) => tickedLots[kind].has(code))

@@ -9,7 +9,7 @@ import { teamsByName } from '#giamsatmu/who-was-where'
 import { showDay } from '#utils/dates'
 import { rightNow } from '#utils/server/server-clock'
 import { BB_KHOI, BB_TO_GS, COMMENT_FIELD } from './core/blocks'
-import { _bbMaDiem, _bbMaDoi, codeStart } from './core/code'
+import { pointPart, teamPart, codeStart } from './core/code'
 import { inWords, isFilled } from './core/entered'
 import { membership, whyNotSaved } from './core/rights'
 import { minutesStamp } from './core/values'
@@ -34,7 +34,7 @@ import { minutesEntry, newCode, Refused } from './minutes-entry'
 import { isEqual } from '#utils/together/merge'
 
 const startOf = (day: string, team: string, point: string, group: string) =>
-  codeStart(day, _bbMaDoi(team, teamsByName(day)), _bbMaDiem(toName(point)), group)
+  codeStart(day, teamPart(team, teamsByName(day)), pointPart(toName(point)), group)
 
 /** A new code for minutes. */
 export const bbSinhMa = (day: string, team: string, point: string, group: string) =>

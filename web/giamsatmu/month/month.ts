@@ -23,13 +23,11 @@ const state = { month: '', loading: false, problem: '', reckoned: '', rows: unde
 const units = unitChoice({ team: 'bcDoi' }, { first: 'Tất cả đội', day: () => `${dates.bcThang}-01` })
 const more = unroll(undefined, false)
 
-export const _bcCuoiThang = lastDay
-
 const read = readerOf(state)
 export const loadBaoCao = () =>
   read(async () => {
     const month = (dates.bcThang ||= thisMonth())
-    const range = [`${month}-01`, _bcCuoiThang(month)] as const
+    const range = [`${month}-01`, lastDay(month)] as const
     const [days, entries, reckoned] = await Promise.all([
       rowsOfDays<PointDay>(POINT_DAYS, ...range),
       rowsOfDays<SupervisionEntry>(SUPERVISION_ENTRIES, ...range),

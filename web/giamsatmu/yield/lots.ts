@@ -59,11 +59,11 @@ keepPresent(dates, 'yTo', today, { read: () => state.answer && loadYield() })
 export const open = () => (state.answer?.lots.length || state.loading ? redraw() : loadYield())
 export const forgetLots = () => (state.answer = undefined)
 
-export const _yDaiNgay = () => isLong(state.from || dates.yFrom, state.to || dates.yTo)
+export const isLongPeriod = () => isLong(state.from || dates.yFrom, state.to || dates.yTo)
 /** What lots are compared by: over a few days kg of a panel, over more kg of a hectare. */
-export const _yNS = (lot: Lot) =>
-  _yDaiNgay() ? lot.nangsuat : lot.soPhanCao ? lot.qk / lot.soPhanCao : lot.n ? lot.qk / lot.n : 0
-export const _yNSTen = () => (_yDaiNgay() ? 'năng suất (kg/ha)' : 'bình quân 1 phần cạo (kg)')
+export const comparedYield = (lot: Lot) =>
+  isLongPeriod() ? lot.nangsuat : lot.soPhanCao ? lot.qk / lot.soPhanCao : lot.n ? lot.qk / lot.n : 0
+export const comparedYieldName = () => (isLongPeriod() ? 'năng suất (kg/ha)' : 'bình quân 1 phần cạo (kg)')
 
 const total = <Row>(rows: readonly Row[], of: (row: Row) => number) =>
   rows.reduce((sum, row) => sum + (of(row) || 0), 0)
@@ -76,13 +76,7 @@ const shownLots = () =>
     )
     .sort((a, b) => b.qk - a.qk)
 
-export function _kpiNangSuat(
-  qk: number,
-  dienTich: number,
-  slips: Record<string, { n: number }>,
-  team = '',
-  point = '',
-) {
+export function yieldTile(qk: number, dienTich: number, slips: Record<string, { n: number }>, team = '', point = '') {
   const days = state.points.filter(({ doiId, toId }) => (!team || doiId === team) && (!point || toId === point))
   const panels = total(shownLots(), ({ soPhanCao }) => soPhanCao) || total(days, ({ soPhanCao }) => soPhanCao)
   const { value, label, note } = yieldMeasure(
@@ -122,21 +116,20 @@ export function drawYChart(lots: readonly Lot[]) {
     type: 'bar',
     data: {
       labels: lots.map(({ ten_lo, code }) => ten_lo || code),
-      datasets: [{ label: _yNSTen(), data: lots.map((lot) => round(_yNS(lot), 1)) }],
+      datasets: [{ label: comparedYieldName(), data: lots.map((lot) => round(comparedYield(lot), 1)) }],
     },
     options: {
       layout: { padding: { top: 8 } },
       scales: { y: { beginAtZero: true, grace: '8%' } },
-      plugins: { legend: { display: false }, title: { display: true, text: `Top 15 lô theo ${_yNSTen()}` } },
+      plugins: { legend: { display: false }, title: { display: true, text: `Top 15 lô theo ${comparedYieldName()}` } },
     },
     plugins: [figures],
   } as ChartConfig
-  return chart(config, { label: `15 lô cao nhất theo ${_yNSTen()}`, id: 'yChart' })
+  return chart(config, { label: `15 lô cao nhất theo ${comparedYieldName()}`, id: 'yChart' })
 }
 
-export const _xlNgay = showDay
 /** Is there something to export? */
-export function _xlSan() {
+export function hasSomethingToExport() {
   if (state.answer?.lots.length) return true
   showToast('Chưa có số liệu để xuất. Chọn khoảng ngày rồi bấm "Tính".', 'info')
   return false
@@ -144,7 +137,7 @@ export function _xlSan() {
 
 /** All lots of the answer, whatever is filtered. */
 export async function exportYield() {
-  if (!_xlSan()) return
+  if (!hasSomethingToExport()) return
   const { lots } = state.answer!
   const { from, to } = state
   const each = (qk: number, by: number) => (by ? round(qk / by, 1) : null)
@@ -160,7 +153,7 @@ export async function exportYield() {
     sheet: 'SanLuong',
     huong: 'ngang',
     tieuDe: 'SẢN LƯỢNG – NĂNG SUẤT THEO LÔ',
-    phuDe: `Từ ngày ${_xlNgay(from)} đến ngày ${_xlNgay(to)} · ${lots.length} lô`,
+    phuDe: `Từ ngày ${showDay(from)} đến ngày ${showDay(to)} · ${lots.length} lô`,
     cot: [
       { ten: 'STT', rong: 5, kieu: 'stt' },
       { ten: 'Đội', rong: 14, kieu: 'chu' },
@@ -193,7 +186,7 @@ export async function exportYield() {
   })
 }
 
-const measure = () => (_yDaiNgay() ? 'kg/ha' : 'kg/phần cạo')
+const measure = () => (isLongPeriod() ? 'kg/ha' : 'kg/phần cạo')
 
 const line = (lot: Lot) =>
   html`<tr>
@@ -207,7 +200,7 @@ const line = (lot: Lot) =>
     <td class="k-num" data-label=${lot.soPhanCao ? 'Phần cạo' : nothing}>
       ${lot.soPhanCao ? showFigure(lot.soPhanCao) : ''}
     </td>
-    <td class="k-num" data-label=${measure()}>${showFigure(_yNS(lot), 1)}</td>
+    <td class="k-num" data-label=${measure()}>${showFigure(comparedYield(lot), 1)}</td>
   </tr>`
 
 const whole = (content: unknown) =>
@@ -221,13 +214,13 @@ export function renderYield() {
   const qk = total(lots, (lot) => lot.qk)
   const hectares = total(lots, ({ dienTich }) => dienTich)
   const { answer } = state
-  const best = [...lots].sort((a, b) => _yNS(b) - _yNS(a)).slice(0, 15)
+  const best = [...lots].sort((a, b) => comparedYield(b) - comparedYield(a)).slice(0, 15)
   return html`${
       answer
         ? html`${figureTiles([
             figureTile(showFigure(qk), 'Quy khô (kg)', '', `${showDay(state.from)} – ${showDay(state.to)}`),
             figureTile(showFigure(lots.length), 'Số lô có mủ', '', `${showFigure(hectares, 1)} ha`),
-            _kpiNangSuat(qk, hectares, answer.fieldByTo, units.team, units.point),
+            yieldTile(qk, hectares, answer.fieldByTo, units.team, units.point),
             figureTile(
               showFigure(slipsOf(answer.fieldByTo, units.team, units.point)),
               'Phiếu cân',

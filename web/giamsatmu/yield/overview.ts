@@ -45,7 +45,7 @@ export async function loadHomNay() {
 }
 
 /** Up to which day the figures count, and when they were computed. */
-export const _cumNote = ({ lots, ngayChot, chayLuc, dayNguon, noBase, chuaQuiTra }: CumulativeTable) =>
+export const countedUntilNote = ({ lots, ngayChot, chayLuc, dayNguon, noBase, chuaQuiTra }: CumulativeTable) =>
   html`<p class="form-text my-2">
     ${
       noBase
@@ -115,7 +115,7 @@ const loaded = (cluster: CumulativeTable) => {
         : figureTile(`${showFigure(percent, 1)}%`, 'Hoàn thành KH năm', '', `KH ${showFigure(state.plans.Cty)} kg`),
       figureTile(showFigure(cluster.lots.reduce((sum, { n }) => sum + n, 0)), 'Phiếu nghiệm thu (kỳ)'),
     ])}
-    ${_cumNote(cluster)}
+    ${countedUntilNote(cluster)}
     <p class="k-bar align-items-center mb-3">
       ${busyButton('⚡ Tính số tạm hôm nay', loadHomNay, { look: 'btn btn-outline-secondary', busy: 'Đang tính…' })}
       <span id="ovHomNay" role="status">${state.homNay}</span>

@@ -4,7 +4,7 @@ import { readerOf } from '#components/tables/reading'
 import { doiName, showFigure, figureTile, figureTiles } from '#giamsatmu/page'
 import { showDay } from '#utils/dates'
 import { aggByDoi, completion, nearPlan, type Plans } from './core/cumulative'
-import { _cumNote, NO_YIELD, planBar } from './overview'
+import { countedUntilNote, NO_YIELD, planBar } from './overview'
 import { countedFrom, type CumulativeTable, loadCum, loadPlans, noPlan } from './tables'
 
 const state = { loading: false, problem: '', cum: undefined as CumulativeTable | undefined, plans: {} as Plans }
@@ -36,7 +36,7 @@ function loaded(cluster: CumulativeTable) {
           figureTile(percent === undefined ? '—' : `${showFigure(percent, 1)}%`, 'Hoàn thành'),
         ])}
         ${percent === undefined ? nothing : html`<div class="mt-3">${planBar(percent, nearPlan.plan)}</div>`}
-        ${_cumNote(cluster)}
+        ${countedUntilNote(cluster)}
       </div>
     </section>
     <section class="card">

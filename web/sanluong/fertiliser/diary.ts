@@ -139,7 +139,6 @@ const proof = evidenceForm({
     return verdict && verdictText(verdict)
   },
 })
-const { _gps: _nkGps, _anh: _nkAnh, _boAnh: _nkBoAnh } = proof
 
 function planBox() {
   const plan = planHere()
@@ -331,7 +330,7 @@ export function moNK(id?: string) {
     ...(may && { save: { label: '💾 Lưu nhật ký', run: luuNK } }),
   })
   _nkLo(false, true)
-  if (!row) void _nkGps()
+  if (!row) void proof.locate()
 }
 
 /** Nobody waits longer for what a colleague may have written, ms. */
@@ -511,5 +510,14 @@ async function xoaNK(): Promise<boolean> {
   }
 }
 
-Object.assign(SanluongBonPhan, { moNK, _nkLo, _nkCheck, _nkGps, _nkAnh, _nkBoAnh, luuNK, xoaNK })
+Object.assign(SanluongBonPhan, {
+  moNK,
+  _nkLo,
+  _nkCheck,
+  _nkGps: proof.locate,
+  _nkAnh: proof.addPhotos,
+  _nkBoAnh: proof.leaveOut,
+  luuNK,
+  xoaNK,
+})
 Object.assign(SanluongBonPhan._calc, { viTriSoVoiLo })

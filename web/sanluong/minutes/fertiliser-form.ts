@@ -51,7 +51,7 @@ let sending = false
 export const isBegun = () => !!(form.lot || form.first)
 const typed = () => [...form.bao, form.dt, form.ghiChu]
 
-const proof = evidenceForm({
+export const proof = evidenceForm({
   folder: 'sanluong/giamsat',
   prefix: 'bp_',
   lot: () => chosenPlan()?.loCode,
@@ -59,7 +59,6 @@ const proof = evidenceForm({
   keeps: true,
   ids: ['bpgsAnh', 'bpgsGpsT'],
 })
-export const { _anh, _gps, _boAnh } = proof
 
 /** Android drops the page while the camera is open. */
 const kept = keptForm({

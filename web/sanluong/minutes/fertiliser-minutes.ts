@@ -7,9 +7,7 @@ import { publish } from '#utils/modules'
 import { keepPresent } from '#utils/page/present'
 import { doiChieu, doPhu } from './core/reconciliation'
 import {
-  _anh,
-  _boAnh,
-  _gps,
+  proof,
   formCard,
   sendFertiliserMinutes,
   isBegun,
@@ -76,9 +74,9 @@ export const SanluongBpGS = {
   xuatExcel,
   doiChieu,
   doPhu,
-  _anh,
-  _gps,
-  _boAnh,
+  _anh: proof.addPhotos,
+  _gps: proof.locate,
+  _boAnh: proof.leaveOut,
 }
 
 publish({ SanluongBpGS })

@@ -58,7 +58,7 @@ const offered = () =>
 const chosenLot = () => offered().find(({ loKey }) => loKey === form.lot)
 const kindName = () => kindOfWork(workFilter.kind).n.toLowerCase()
 
-const proof = evidenceForm({
+export const proof = evidenceForm({
   folder: 'sanluong/giamsat',
   prefix: 'nv_',
   lot: () => chosenLot()?.loCode,
@@ -66,7 +66,6 @@ const proof = evidenceForm({
   keeps: true,
   ids: ['nvgsAnh', 'nvgsGpsT'],
 })
-export const { _anh, _gps, _boAnh } = proof
 
 /** Android drops the page while the camera is open. */
 const kept = keptForm({

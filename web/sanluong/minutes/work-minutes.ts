@@ -6,9 +6,7 @@ import { publish } from '#utils/modules'
 import { checkWork } from './core/work-kinds'
 import { joinHost, mayWriteMinutes, type MinutesHost, whyReadOnly } from './host'
 import {
-  _anh,
-  _boAnh,
-  _gps,
+  proof,
   chonLoai,
   formCard,
   sendWorkMinutes,
@@ -49,9 +47,9 @@ export const SanluongNVGS = {
   xoa: deleteWorkMinutes,
   xuatExcel,
   inBB,
-  _anh,
-  _gps,
-  _boAnh,
+  _anh: proof.addPhotos,
+  _gps: proof.locate,
+  _boAnh: proof.leaveOut,
 }
 
 publish({ SanluongNVGS })

@@ -37,7 +37,7 @@ const lots = { codes: [] as readonly string[], locked: false, unread: false }
 const locked = () => lots.locked || (lots.unread && !lineIsAway())
 
 /** The days and troughs that lots come from cannot be changed any more. */
-export function _setNguonGocLock(locked: boolean, codes: readonly string[] = []) {
+export function lockOrigin(locked: boolean, codes: readonly string[] = []) {
   Object.assign(lots, { codes, locked, unread: false })
   redraw()
 }
@@ -46,7 +46,7 @@ const lines = () => SanxuatStages.getDCLinesForFactory(modules.currentFactory ??
 
 /** What can be filled at once; the rest is read by `readHead`. */
 export function fillHead(record: LineRecord | undefined) {
-  _setNguonGocLock(false)
+  lockOrigin(false)
   const day = processing.date || today()
   const fields: Record<string, unknown> = {
     lineRecordId: record?.id,
@@ -76,7 +76,7 @@ async function readLots() {
   if (!openedSheet.record) return
   try {
     const codes = await lotsOfRecord(openedSheet.record.id)
-    _setNguonGocLock(codes.length > 0, codes)
+    lockOrigin(codes.length > 0, codes)
   } catch (error) {
     console.error('[lô]', error)
     lots.unread = true

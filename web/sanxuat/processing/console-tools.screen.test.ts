@@ -2,7 +2,7 @@ import { afterAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import * as dialog from '#components/dialog'
 import { modules, publish } from '#utils/modules'
-import { _recoverMovedPhieu } from './console-tools'
+import { returnMovedSheets } from './console-tools'
 
 const { currentFactory, currentUser, showToast } = modules
 afterAll(() => publish({ currentFactory, currentUser, showToast }))
@@ -16,7 +16,7 @@ test('a sheet that was moved goes back to its day; that of the night stays on th
     'productionLineRecords/moved': { ...sheet, shift: 'SX-1', recordCode: 'MN1-SX1-20261231' },
     'productionLineRecords/night': { ...sheet, shift: 'SX-3', recordCode: 'MN1-SX3-20270101' },
   })
-  await _recoverMovedPhieu('2026-12-30', '2026-12-31')
+  await returnMovedSheets('2026-12-30', '2026-12-31')
   expect(documents.get('productionLineRecords/moved')).toMatchObject({ date: '2026-12-31' })
   expect(documents.get('productionLineRecords/night')).toMatchObject({ date: '2027-01-01' })
 })

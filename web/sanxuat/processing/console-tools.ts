@@ -58,7 +58,7 @@ const messageOf = (error: unknown) => (error as Error).message
 // ---- reports
 
 /** Bales of the day's tanks by shift; of one tank with its number or a part of it. */
-export function _diagHoBanh(wanted?: string) {
+export function reportTankBales(wanted?: string) {
   if (!mayRun()) return undefined
   const part = wanted === undefined ? '' : String(wanted)
   const tanks = batches.filter(
@@ -96,7 +96,7 @@ export function _diagHoBanh(wanted?: string) {
 }
 
 /** Trolleys that the sheets of the five days before left in the ovens. */
-export async function _diagCarry() {
+export async function reportCarriedTrolleys() {
   if (!mayRun()) return undefined
   const day = processing.date
   const lines = [`NGÀY XEM: ${day} · NM: ${factory()} · quét date: ${addDays(day, -5)}→${addDays(day, -1)}`]
@@ -126,7 +126,7 @@ export async function _diagCarry() {
 }
 
 /** What the sheets behind the drying tables hold. */
-export function _diagSayStore() {
+export function reportDryingSheets() {
   if (!mayRun()) return undefined
   const shown = (value: unknown) => value || '-'
   const lines = dryingBlocks().flatMap(({ sheets }) =>
@@ -150,7 +150,7 @@ const exitDay = ({ dc, anchorDN, ovenStartMins, exitMins }: TankTrolley) =>
   productionDayOfExitShift(dc, anchorDN, ovenStartMins, exitMins)
 
 /** Stored production days of the tanks' trolleys beside those that the shift plans give now. */
-export async function _diagHoNsx() {
+export async function reportProductionDays() {
   if (!mayRun()) return undefined
   const day = processing.date
   const tanks = Object.entries(trolleysInTanks(daySheets()))
@@ -180,7 +180,7 @@ export async function _diagHoNsx() {
 }
 
 /** The sheets of the latex of the day before, and whether the list of the day holds them. */
-export async function _diagCanmu() {
+export async function reportRollingSheets() {
   if (!mayRun()) return undefined
   const [day, coagulated] = [processing.date, coagulationDay()]
   let sheets: LineRecord[]
@@ -207,7 +207,7 @@ export async function _diagCanmu() {
 }
 
 /** Can the rolling of these troughs ("12,13") be taken back? */
-export function _diagCan(wanted: string | number) {
+export function reportRolledTroughs(wanted: string | number) {
   if (!mayRun()) return undefined
   const troughs = String(wanted ?? '')
     .split(',')
@@ -237,7 +237,7 @@ const isAtHome = ({ productionLine = '', shift, date, recordCode }: LineRecord) 
   recordCode === LineRecordProcessor.generateRecordCode(productionLine, shift, date)
 
 /** Sheets that were moved away from their production day go back to it; nothing else in them changes. */
-export async function _recoverMovedPhieu(coagulated?: string, day?: string) {
+export async function returnMovedSheets(coagulated?: string, day?: string) {
   if (!mayRun()) return
   if (!isDay(coagulated) || !isDay(day)) return console.warn('Dùng: _recoverMovedPhieu("2026-02-13", "2026-02-14")')
   let moved: LineRecord[]
@@ -294,7 +294,7 @@ function divided(record: LineRecord, first: string, second: string) {
 }
 
 /** Divides the trolleys of a batch that have left the oven between its two production days. */
-export async function _fixMeNgaySanXuat(coagulated?: string) {
+export async function divideProductionDays(coagulated?: string) {
   if (!mayRun()) return
   if (!isDay(coagulated)) return console.warn('Dùng: _fixMeNgaySanXuat("2026-02-13")')
   const [first, second] = [addDays(coagulated, 1), addDays(coagulated, 2)]

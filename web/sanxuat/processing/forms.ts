@@ -29,7 +29,7 @@ formsOpenBy(LINE_FORM, (name) => {
   const [id, stage] = name.split('/')
   opening ??= openLineRecordModal(id, stage).finally(() => (opening = undefined))
 })
-export const { _setNguonGocLock } = later(() => import('#sanxuat/lines/line-head'), '_setNguonGocLock')
+export const { lockOrigin } = later(() => import('#sanxuat/lines/line-head'), 'lockOrigin')
 /** Where a record, a trolley, a trough or a batch came from, with its history. */
 export const { openLineRecordTrace, openTraceabilityTimeline } = later(
   () => import('#sanxuat/trace/trace-dialog'),

@@ -49,7 +49,7 @@ import { tankStatus } from './tank-cards'
 import { typedElsewhere } from './typed-elsewhere'
 import { newDayButton } from '#sanxuat/new-day'
 import { showDay, today } from '#utils/dates'
-import { later, publish } from '#utils/modules'
+import { publish, laterAs } from '#utils/modules'
 import { drcText } from '#sanxuat/batches/core/batch-tanks'
 import { showNumber } from '#utils/numbers'
 
@@ -77,17 +77,16 @@ panes.treatment = partInAddress(paneInAddress) ?? panes.treatment
 publish({ ...forms })
 // Only administrators call these, in the browser's console.
 publish(
-  later(
-    () => import('./console-tools'),
-    '_diagHoBanh',
-    '_diagCarry',
-    '_diagSayStore',
-    '_diagHoNsx',
-    '_diagCanmu',
-    '_diagCan',
-    '_recoverMovedPhieu',
-    '_fixMeNgaySanXuat',
-  ),
+  laterAs(() => import('./console-tools'), {
+    _diagHoBanh: 'reportTankBales',
+    _diagCarry: 'reportCarriedTrolleys',
+    _diagSayStore: 'reportDryingSheets',
+    _diagHoNsx: 'reportProductionDays',
+    _diagCanmu: 'reportRollingSheets',
+    _diagCan: 'reportRolledTroughs',
+    _recoverMovedPhieu: 'returnMovedSheets',
+    _fixMeNgaySanXuat: 'divideProductionDays',
+  }),
 )
 
 export function open() {

@@ -17,10 +17,10 @@ import { timelineEntry } from '#sanxuat/timeline'
 import { modules, publish } from '#utils/modules'
 import { initMESDate, onMESDateChange, syncMesDate } from './day-in-view'
 import {
-  _setNguonGocLock,
   createBatchFromTank,
   editBatch,
   fillOtherStageParams,
+  lockOrigin,
   offerTanks,
   openLineRecordModal,
 } from './forms'
@@ -111,7 +111,7 @@ export const TabMES = {
   _revertLinkedBatches: releaseBatches,
   _revertMuTapCompartment: releaseCompartment,
   _recordHasLots: lotsMadeOf,
-  _setNguonGocLock,
+  _setNguonGocLock: lockOrigin,
 }
 
 onChanged('factory', () => {

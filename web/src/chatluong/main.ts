@@ -12,7 +12,7 @@ import { datedCode } from '#utils/codes'
 import { today } from '#utils/dates'
 import { whenOthersRest } from '#utils/page/idle'
 import { lineIsAway } from '#utils/line'
-import { later, publish } from '#utils/modules'
+import { later, publish, laterAs } from '#utils/modules'
 import { linkedTab, openFirst, startFrame } from './frame'
 import { tabs } from './tabs'
 
@@ -94,7 +94,7 @@ async function prepareEntry() {
 
 publish({ generateCode: datedCode })
 publish(later(() => import('#components/dialog'), 'showConfirm', 'showAlert'))
-publish(later(() => import('#chatluong/frame/preview'), '_showReportPreview'))
+publish(laterAs(() => import('#chatluong/frame/preview'), { _showReportPreview: 'showReportPreview' }))
 publish(later(() => import('#chatluong/samples/sample-labels'), 'printNhanMauLuu'))
 publish(later(() => import('#chatluong/first-tab'), 'loadTab0'))
 publish(later(() => import('#chatluong/catalogs/guides'), 'napHuongDanPhuongPhap', 'moHoSoISO', 'moHoSoISOTheoMa'))

@@ -4,7 +4,7 @@ import type { IssuedJobTable } from '#records/laboratory-jobs'
 import { showDay } from '#utils/dates'
 import { latexTasks, jobLevels, otherJobs, supportJobs, svrTasks, type Task } from '#chatluong/frame/core/levels'
 import { formPage } from '#chatluong/frame/paper'
-import { _showReportPreview } from '#chatluong/frame/preview'
+import { showReportPreview } from '#chatluong/frame/preview'
 import { markupOf } from '#components/print/markup'
 import { TEXT_SIGN } from './staff-cells'
 
@@ -60,7 +60,7 @@ export function printJobTable(
       ${Object.values(jobLevels).map(({ sign, hint }, at) => html`${at ? '; ' : ''}<b>${sign}${TEXT_SIGN}</b> ${hint}`)}.
       ${thayTheSo ? `Thay thế bảng số ${thayTheSo}${suffix} áp dụng từ ${showDay(thayTheNgay ?? '')}.` : ''}
     </p>`
-  _showReportPreview(
+  showReportPreview(
     formPage({
       title: `Bảng phân công số ${so}${suffix}`,
       code: '',

@@ -10,7 +10,7 @@ const plain = (text: string) =>
     .replace(/Đ/g, 'D')
 
 /** "Đội Cây Xanh" → CX, with two letters a word CAXA; "Đội 3" → 3. */
-export function _bbChuDau(name: string, letters: number) {
+export function initialsOf(name: string, letters: number) {
   const words = plain(name)
     .replace(/\b(doi|san|xuat|sx)\b/gi, '')
     .split(/[^a-z0-9]+/i)
@@ -26,16 +26,16 @@ export function _bbChuDau(name: string, letters: number) {
 }
 
 /** A team's prefix, else its initials: two a word where another team has the same. */
-export function _bbMaDoi(code: string, teams: readonly Pick<Team, 'idphongban' | 'ten_doi' | 'prefix'>[]) {
+export function teamPart(code: string, teams: readonly Pick<Team, 'idphongban' | 'ten_doi' | 'prefix'>[]) {
   const team = teams.find(({ idphongban }) => idphongban === code)
   if (team?.prefix.trim()) return team.prefix.trim().toUpperCase()
-  const short = _bbChuDau(team?.ten_doi ?? code, 1)
-  const taken = teams.some((other) => other !== team && !other.prefix.trim() && _bbChuDau(other.ten_doi, 1) === short)
-  return taken ? _bbChuDau(team?.ten_doi ?? code, 2) : short
+  const short = initialsOf(team?.ten_doi ?? code, 1)
+  const taken = teams.some((other) => other !== team && !other.prefix.trim() && initialsOf(other.ten_doi, 1) === short)
+  return taken ? initialsOf(team?.ten_doi ?? code, 2) : short
 }
 
 /** "Điểm giao mủ Số 5" → SO5, "Tổ 12" → 12. */
-export const _bbMaGon = (name: string, length = 6) =>
+export const shortName = (name: string, length = 6) =>
   plain(name)
     .replace(/\b(diem giao mu|diem|san xuat|doi|to|sx)\b/gi, '')
     .replace(/[^a-z0-9]/gi, '')
@@ -58,4 +58,4 @@ export const lastNumber = (start: string, codes: readonly (string | undefined)[]
 export const withNumber = (start: string, number: number) => start + String(number).padStart(2, '0')
 
 /** Of a stored name "Tổ SX 12_Veloa" only what names the point within its team. */
-export const _bbMaDiem = (name: string) => _bbMaGon(name.split('_')[0]!)
+export const pointPart = (name: string) => shortName(name.split('_')[0]!)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { _bbChuDau, _bbMaDiem, _bbMaDoi, _bbMaGon, codeStart, lastNumber, withNumber } from './code'
+import { initialsOf, pointPart, teamPart, shortName, codeStart, lastNumber, withNumber } from './code'
 import { laidOver } from './entered'
 import { type Minutes, staleToSign } from './rights'
 import { readTime, minutesStamp } from './values'
@@ -10,19 +10,19 @@ test('a typed time becomes HH:MM, or none', () => {
 })
 
 test('the code of minutes names day, team, point and group, and counts on', () => {
-  expect([_bbChuDau('Đội Cây Xanh', 1), _bbChuDau('Đội Cây Xanh', 2), _bbChuDau('Đội 3', 1)]).toEqual([
+  expect([initialsOf('Đội Cây Xanh', 1), initialsOf('Đội Cây Xanh', 2), initialsOf('Đội 3', 1)]).toEqual([
     'CX',
     'CAXA',
     '3',
   ])
-  expect([_bbMaGon('Điểm giao mủ Số 5'), _bbMaGon('Tổ 12'), _bbMaDiem('Tổ SX 12_Veloa')]).toEqual(['SO5', '12', '12'])
+  expect([shortName('Điểm giao mủ Số 5'), shortName('Tổ 12'), pointPart('Tổ SX 12_Veloa')]).toEqual(['SO5', '12', '12'])
 
   const teams = [
     { idphongban: 'A', ten_doi: 'Đội Cây Xanh', prefix: '' },
     { idphongban: 'B', ten_doi: 'Đội Cầu Xây', prefix: '' },
     { idphongban: 'C', ten_doi: 'Đội Chợ Xưa', prefix: ' cx ' },
   ]
-  expect(teams.map(({ idphongban }) => _bbMaDoi(idphongban, teams))).toEqual(['CAXA', 'CAXA', 'CX'])
+  expect(teams.map(({ idphongban }) => teamPart(idphongban, teams))).toEqual(['CAXA', 'CAXA', 'CX'])
 
   const start = codeStart('2026-11-19', 'CX', 'SO5', 'tgs2')
   expect(start).toBe('GS-261119-CX-SO5-T2-')

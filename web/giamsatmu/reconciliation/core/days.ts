@@ -48,7 +48,7 @@ export function dayEntries(rows: readonly Partial<PointDay>[]): DayEntry[] {
 }
 
 /** σ of a sample; one value alone does not scatter. */
-export const _sd = (values: readonly number[]) => deviation(values) ?? 0
+export const scatterOf = (values: readonly number[]) => deviation(values) ?? 0
 
 export interface Control {
   mean: number
@@ -62,7 +62,7 @@ export const isOutOfControl = (lech: number | undefined, { mean: middle, sd, tol
 
 export function statistics(days: readonly DayEntry[], tolerance: number) {
   const values = days.flatMap(({ lech }) => (lech === undefined ? [] : [lech]))
-  const control: Control = { mean: mean(values) ?? 0, sd: _sd(values), tolerance }
+  const control: Control = { mean: mean(values) ?? 0, sd: scatterOf(values), tolerance }
   const dk = days.reduce((sum, day) => sum + day.dk, 0)
   const qt = days.reduce((sum, day) => sum + day.qt, 0)
   return {

@@ -7,7 +7,6 @@ import { teamsByUnit } from '#sanluong/core/unit-team'
 import { vehicleKey, vehicleOfHarvest } from '#sanluong/transport/core/wex-vehicle'
 import { withOwnDays } from '#sanluong/yield/core/night-trucks'
 import { kgOf } from '#sanluong/yield/core/yield-factors'
-import { normCode } from '#utils/text'
 
 export interface VehicleDay {
   ngay: string
@@ -81,6 +80,4 @@ export function vehicleDays(
 export const WEIGHED_ALIKE = 3
 export const isOdd = ({ difference }: VehicleDay) => difference === undefined || Math.abs(difference) > WEIGHED_ALIKE
 
-// Under their page-wide names: codes and plates as they compare.
-export const _plateOf = (record: HarvestRecord) => vehicleOfHarvest(record).plate
-export { normCode as _normCode, vehicleKey as _bienSo }
+export const plateOfRecord = (record: HarvestRecord) => vehicleOfHarvest(record).plate

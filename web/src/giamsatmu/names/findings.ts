@@ -1,5 +1,7 @@
 // Page-wide names: findings, reconciliation and reports of the supervisors.
-import { later, publish } from '#utils/modules'
+import { addDays, minutesOf } from '#utils/dates'
+import { later, laterAs, publish } from '#utils/modules'
+import { normCode } from '#utils/text'
 
 publish({
   ...later(
@@ -11,9 +13,13 @@ publish({
     'dcDoiChieuXe',
   ),
   ...later(() => import('#giamsatmu/reconciliation/charts'), 'dcVeBieuDo'),
-  ...later(() => import('#giamsatmu/reconciliation/core/days'), '_sd'),
-  ...later(() => import('#giamsatmu/reconciliation/core/vehicles'), '_normCode', '_plateOf', '_bienSo'),
-  ...later(() => import('#giamsatmu/diary/diary'), '_hm', '_prevD', 'loadNhatKy'),
+  ...laterAs(() => import('#giamsatmu/reconciliation/core/days'), { _sd: 'scatterOf' }),
+  ...laterAs(() => import('#giamsatmu/reconciliation/core/vehicles'), { _plateOf: 'plateOfRecord' }),
+  ...laterAs(() => import('#sanluong/transport/core/wex-vehicle'), { _bienSo: 'vehicleKey' }),
+  _normCode: normCode,
+  _hm: minutesOf,
+  _prevD: (day: string) => addDays(day, -1),
+  ...later(() => import('#giamsatmu/diary/diary'), 'loadNhatKy'),
   ...later(() => import('#giamsatmu/entries/violations'), 'renderViPham', 'saveEntry', 'loadEntries'),
   ...later(() => import('#giamsatmu/technique/core/scale'), 'ktHaoDam', 'ktCol', 'ktDiem', 'ktXepLoai'),
   ...later(

@@ -1,5 +1,6 @@
 // Page-wide names: minutes and their signatures.
-import { later, publish } from '#utils/modules'
+import { me } from '#utils/me'
+import { later, laterAs, publish } from '#utils/modules'
 
 publish({
   ...later(
@@ -15,47 +16,49 @@ publish({
     'bbDanhSachKy',
   ),
   ...later(() => import('#giamsatmu/minutes/core/rights'), 'bbHangVai', 'bbTenVai', 'bbVaiMa', 'bbKyKey'),
-  ...later(() => import('#giamsatmu/minutes/minutes'), '_uid', 'bbThuDOM', 'bbLoad', 'bbMo', 'bbMoi'),
+  _uid: () => me.id,
+  ...later(() => import('#giamsatmu/minutes/minutes'), 'bbThuDOM', 'bbLoad', 'bbMo', 'bbMoi'),
   ...later(() => import('#giamsatmu/minutes/saving'), 'bbSave', 'bbSaveBlock', 'bbSinhMa'),
   ...later(
     () => import('#giamsatmu/minutes/people'),
     'bbNapNhanSu',
-    '_oChonNguoi',
     'bbLocNguoi',
     'bbChonNguoi',
     'bbLocTV',
     'bbMoLapTo',
     'bbGiao',
   ),
-  ...later(() => import('#giamsatmu/minutes/modal'), 'bbLoi', '_bbModal'),
-  ...later(
-    () => import('#giamsatmu/minutes/fields'),
-    '_bv',
-    '_bi',
-    '_bgio',
-    'bbGioGo',
-    'bbGioChuan',
-    '_bta',
-    '_bck',
-    'bbTick',
-  ),
-  ...later(() => import('#giamsatmu/minutes/form'), '_bbHead', 'bbFillTo', 'bbRender'),
+  ...laterAs(() => import('#giamsatmu/minutes/people'), { _oChonNguoi: 'personField' }),
+  ...later(() => import('#giamsatmu/minutes/modal'), 'bbLoi'),
+  ...laterAs(() => import('#giamsatmu/minutes/modal'), { _bbModal: 'openMinutesDialog' }),
+  ...later(() => import('#giamsatmu/minutes/fields'), 'bbGioGo', 'bbGioChuan', 'bbTick'),
+  ...laterAs(() => import('#giamsatmu/minutes/minutes'), { _bv: 'valueOf' }),
+  ...laterAs(() => import('#giamsatmu/minutes/fields'), {
+    _bi: 'textField',
+    _bgio: 'timeField',
+    _bta: 'textArea',
+    _bck: 'tickBox',
+  }),
+  ...later(() => import('#giamsatmu/minutes/form'), 'bbFillTo', 'bbRender'),
+  ...laterAs(() => import('#giamsatmu/minutes/form'), { _bbHead: 'blockHeading' }),
   ...later(() => import('#giamsatmu/minutes/states'), 'bbThanhTrangThai'),
   ...later(
     () => import('#giamsatmu/minutes/production'),
     'bbAutoFill',
     'bbSanLuong',
-    '_bbNgayTo',
-    '_bbLoTuPc',
-    '_bbLoCua',
-    '_bbLoChon',
-    '_bbLoOK',
-    '_bbLoTenMa',
     'bbMoChonLo',
     'bbDongPanelLo',
     'bbTickLo',
     'bbApDungLo',
   ),
+  ...laterAs(() => import('#giamsatmu/minutes/production'), {
+    _bbNgayTo: 'dayAndPoint',
+    _bbLoCua: 'lotOfSlip',
+    _bbLoChon: 'lotsThatCount',
+    _bbLoOK: 'doesLotCount',
+    _bbLoTenMa: 'lotLabel',
+  }),
+  ...laterAs(() => import('#sanluong/panels/core/panel-lot'), { _bbLoTuPc: 'lotOfPanel' }),
   ...later(() => import('#giamsatmu/minutes/production-table'), 'bbBangSL', 'bbCapNhatNutLo', 'bbDemLo', 'bbSoiPhieu'),
   ...later(() => import('#giamsatmu/minutes/history'), 'lsThangMacDinh', 'lsLoad', 'lsRender', 'lsBoQuen', 'lsExport'),
   ...later(
@@ -85,5 +88,10 @@ publish({
     'bbKy',
   ),
   ...later(() => import('#giamsatmu/minutes/reminders'), 'bbNhacKyMo', 'bbBatThongBao'),
-  ...later(() => import('#giamsatmu/minutes/core/code'), '_bbChuDau', '_bbMaDoi', '_bbMaGon', '_bbMaDiem'),
+  ...laterAs(() => import('#giamsatmu/minutes/core/code'), {
+    _bbChuDau: 'initialsOf',
+    _bbMaDoi: 'teamPart',
+    _bbMaGon: 'shortName',
+    _bbMaDiem: 'pointPart',
+  }),
 })
