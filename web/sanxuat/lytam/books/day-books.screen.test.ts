@@ -10,7 +10,7 @@ import { TabLyTam } from '#sanxuat/lytam/workbook'
 import { moHo } from './ho'
 import { placeOf, view } from './may'
 import { moXe } from './xe'
-import { freeOf, typedBefore } from './xe-wex'
+import { freeOf } from './xe-wex'
 
 const day = '2026-03-02'
 const path = `${WORKBOOK_DAYS}/A2_${day}`
@@ -119,9 +119,6 @@ test('what rows have taken of a truck counts, also under a new id of its record'
   const trucks = [truck('new', '61H-1'), truck('w2', '61H-2'), truck('w3', '61H-1', 2)]
   const rows = [{ nhan: 1000, wex }, { nhan: 500, wex: { ...wex, id: 'w2', soXe: 'x' } }, { nhan: 700 }]
   expect(freeOf(trucks, rows).map(({ con }) => con)).toEqual([2000, 2500, 3000])
-  // The next trip of a truck that was typed in is another load.
-  const weighed = ['1-9A', '1-9A2', '1-10A'].map((soXe) => ({ soXe }))
-  expect(typedBefore(weighed, [{ xe: '9a' }, { xe: '1-10A', wex: rows[0]!.wex }])).toEqual([{ soXe: '1-9A' }])
 })
 
 test('the treatment of a feed tank follows the cells, and a second batch of the same day asks', async () => {

@@ -13,12 +13,12 @@ import { COL } from '#records/garden'
 import { FAC, type TruckRow } from '#records/latex-workbook'
 import { HIGHEST_LOSS } from '#records/shift-schedules'
 import type { ReceptionPoint } from '#records/units'
-import { readWexVehicle, vehicleKey } from '#sanluong/transport/core/wex-vehicle'
 import { fmtKg } from '#sanxuat/lytam/core/numbers'
 import { amountIn, textIn, tableNumber, dayText, pointLabel, moModal, refuse, Refused } from '#sanxuat/lytam/cells'
 import { highestLoss } from '#sanxuat/loss'
 import { N_HO } from '#sanxuat/lytam/specification'
 import { rowWrite } from '#sanxuat/lytam/rows'
+import { typedBefore } from '#sanxuat/lytam/truck-rules'
 import { addToWorkbook, mayOrRefuse, bookRows, idMoi, refNgay, TabLyTam } from '#sanxuat/lytam/workbook'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { addDays } from '#utils/dates'
@@ -208,18 +208,6 @@ async function _wexVuot(id: string, { wex }: TruckRow, { nhan, can1 }: TruckRow)
   return truck ? tooMuch({ entry: truck, kg: nhan ?? 0 }, most) : ''
 }
 
-/** Trucks of which somebody has typed a row before their tickets came: taken over as well, their latex would count twice. */
-export function typedBefore<One extends Pick<Truck, 'soXe'>>(
-  trucks: readonly One[],
-  rows: readonly Partial<TruckRow>[],
-) {
-  const keyOf = (text: unknown) => {
-    const { plate, trip } = readWexVehicle(text)
-    return plate && `${vehicleKey(plate)}|${trip}`
-  }
-  const typed = new Set(rows.flatMap(({ wex, xe }) => (wex ? [] : keyOf(xe) || [])))
-  return trucks.filter(({ soXe }) => typed.has(keyOf(soXe)))
-}
 const asOtherTrips = (trucks: readonly Entry[]) =>
   ask({
     title: `Xe ${trucks.map(({ soXe }) => soXe).join(', ')} đã có dòng ghi tay trong ngày`,

@@ -4,7 +4,6 @@ import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { ask } from '#components/dialog'
 import { bounds } from '#components/forms/stands'
-import { vehicleKey } from '#eudr/blending/core/tanks'
 import type { TruckRow } from '#records/latex-workbook'
 import { TRUCK_FIELDS } from '#records/latex-workbook-fields'
 import { teams } from '#records/teams'
@@ -32,7 +31,7 @@ import { computedCell, askAndRemove, saySaved } from '#sanxuat/lytam/parts'
 import { numberColumn } from '#sanxuat/lytam/print/columns'
 import { type ScreenColumn, screenTable } from '#sanxuat/lytam/screen-table'
 import { N_HO } from '#sanxuat/lytam/specification'
-import { saveRows, saveRow, derivedFigures, deleteRow } from '#sanxuat/lytam/rows'
+import { saveRows, derivedFigures, deleteRow } from '#sanxuat/lytam/rows'
 import {
   addToWorkbook,
   mayOrRefuse,
@@ -44,7 +43,7 @@ import {
   type Row,
   TabLyTam,
 } from '#sanxuat/lytam/workbook'
-import { typedBefore } from './xe-wex'
+import { otherPartsOf, problemOf, questionsOf, weighingFault, wholeTruck } from '#sanxuat/lytam/truck-rules'
 
 /** Teams by their code, as suggestions. */
 const DOI_GOI_Y = Object.entries(teams)
@@ -200,90 +199,53 @@ export function moXe(id?: string) {
   })
 }
 
-/** What the factory received by the weighings. Only a truck of the weighbridge may be without both. */
-function received({ can1, can2 }: TruckRow, { wex }: TruckRow = {}): Pick<TruckRow, 'nhan'> {
-  if (wex && can1 == null && can2 == null) return {}
-  if (can1 == null || can2 == null) throw new Refused('Nhập đủ Cân lần 1 và Cân lần 2')
-  if (can1 <= can2) throw new Refused('Cân lần 1 phải lớn hơn Cân lần 2 (KL mủ nhà máy nhận > 0)')
-  return { nhan: can1 - can2 }
+derivedFigures.xe = (row) => {
+  const { can1, can2 } = row
+  const fault = weighingFault(row, row)
+  if (fault) throw new Refused(fault)
+  return can1 == null || can2 == null ? {} : { nhan: can1 - can2 }
 }
 
-derivedFigures.xe = (row) => received(row, row)
-
-const READINGS = ['tsc', 'drc', 'nh3', 'vfa', 'ph', 'koh', 'mg'] as const
-
-/** A truck that was emptied into several tanks has one sample: its other parts, with the readings that were theirs, too. */
-function restOf(id: string, shown: TruckRow, row: TruckRow): { one: Row<'xe'>; readings: Partial<TruckRow> }[] {
-  const keyOf = ({ wex }: TruckRow) => wex && vehicleKey(wex.soXe, wex.ngay, wex.trip)
-  const isSame = (a: TruckRow, b: TruckRow, name: keyof TruckRow) => (a[name] ?? null) === (b[name] ?? null)
-  const changed = READINGS.filter((name) => !isSame(row, shown, name))
-  return bookRows('xe').flatMap((one) => {
-    if (one.id === id || !shown.wex || keyOf(one) !== keyOf(shown)) return []
-    const shared = changed.filter((name) => isSame(one, shown, name))
-    return shared.length ? { one, readings: Object.fromEntries(shared.map((name) => [name, row[name]])) } : []
-  })
-}
-
-/** Its ticket has been taken over from the weighbridge: written down once more, its latex would count twice. */
-const asOtherTrip = ({ xe }: TruckRow) =>
-  ask({
-    title: `Xe ${xe} đã nạp từ WEX trong ngày`,
-    text: 'Cùng một chuyến thì mủ bị tính hai lần: sửa số cân ở dòng đã nạp.',
-    yes: 'Chuyến khác, ghi',
-    no: 'Xem lại',
-    danger: true,
-  })
+const typedRow = (): TruckRow => ({
+  stt: numberIn('xStt'),
+  doi: textIn('xDoi'),
+  to: textIn('xTo'),
+  xe: textIn('xXe'),
+  lit: amountIn('xLit'),
+  kgGiao: amountIn('xKgGiao'),
+  can1: amountIn('xCan1'),
+  can2: amountIn('xCan2'),
+  tsc: numberIn('xTsc'),
+  drc: numberIn('xDrc'),
+  nh3: numberIn('xNh3'),
+  vfa: numberIn('xVfa'),
+  ph: numberIn('xPh'),
+  koh: numberIn('xKoh'),
+  mg: numberIn('xMg'),
+  ho: textIn('xHo'),
+  ghiChu: textIn('xGhi'),
+  nhan: weighed() ?? amountIn('xNhanWex'),
+})
 
 async function luuXe(id?: string, shown?: TruckRow, day = TabLyTam._ngay) {
   if (!mayOrRefuse(id ? 'edit' : 'create')) return false
-  const row: TruckRow = {
-    stt: numberIn('xStt'),
-    doi: textIn('xDoi'),
-    to: textIn('xTo'),
-    xe: textIn('xXe'),
-    lit: amountIn('xLit'),
-    kgGiao: amountIn('xKgGiao'),
-    can1: amountIn('xCan1'),
-    can2: amountIn('xCan2'),
-    tsc: numberIn('xTsc'),
-    drc: numberIn('xDrc'),
-    nh3: numberIn('xNh3'),
-    vfa: numberIn('xVfa'),
-    ph: numberIn('xPh'),
-    koh: numberIn('xKoh'),
-    mg: numberIn('xMg'),
-    ho: textIn('xHo'),
-    ghiChu: textIn('xGhi'),
-  }
-  if (!row.xe) return refuse('Nhập số xe')
-  if (row.can1 === null && row.can2 === null && shown?.wex) {
-    row.nhan = amountIn('xNhanWex')
-    if (!((row.nhan ?? 0) > 0)) return refuse('Nhập KL nhà máy nhận (kg)')
-  } else Object.assign(row, received(row, shown))
-  if (typeof row.drc === 'number' && !(row.drc > 0 && row.drc < 100)) return refuse('DRC phải trong khoảng 0–100%')
-  const same = (one: TruckRow) => one.xe === row.xe && one.can1 === row.can1 && one.can2 === row.can2
-  const isTwin = row.can1 != null && day === TabLyTam._ngay && bookRows('xe').some((one) => one.id !== id && same(one))
-  const twice = `Sổ ngày này đã có xe ${row.xe}, cân ${tableNumber(row.can1)} – ${tableNumber(row.can2)} kg. Vẫn ghi thêm?`
-  if (isTwin && !(await ask({ title: twice, yes: 'Vẫn ghi', no: 'Xem lại' }))) return false
-  const imported = id || day !== TabLyTam._ngay ? [] : bookRows('xe').flatMap(({ wex }) => wex ?? [])
-  if (typedBefore(imported, [row]).length && !(await asOtherTrip(row))) return false
+  const row = typedRow()
+  const problem = problemOf(row, shown)
+  if (problem) return refuse(problem)
+
+  const others = day === TabLyTam._ngay ? bookRows('xe').filter((one) => one.id !== id) : []
   const grows = shown?.wex && (row.nhan ?? 0) > (shown.nhan ?? 0)
-  const more = grows && (await TabLyTam._wexVuot?.(id!, shown, row))
-  if (more && !(await ask({ title: `${more}. Vẫn lưu?`, yes: 'Vẫn lưu', no: 'Xem lại' }))) return false
-  const rest = id && shown && day === TabLyTam._ngay ? restOf(id, shown, row) : []
-  const parts = rest
-    .map(({ one }) => `${tableNumber(truckMass(one).nhan)} kg${one.ho ? ` ở hồ ${one.ho}` : ''}`)
-    .join(', ')
-  const both = `Xe ${row.xe} còn ${parts}, cùng một mẫu. Sửa kết quả mẫu cho cả phần đó?`
-  const isBoth = !!rest.length && (await ask({ title: both, yes: 'Sửa cả xe', no: 'Chỉ phần này' }))
-  const sent = isBoth
-    ? await saveRows(
-        'xe',
-        { [id!]: row, ...Object.fromEntries(rest.map(({ one, readings }) => [one.id, readings])) },
-        day,
-        { [id!]: shown!, ...Object.fromEntries(rest.map(({ one }) => [one.id, one])) },
-      )
-    : await saveRow('xe', id ?? idMoi('x'), row, day, shown)
+  const more = grows ? await TabLyTam._wexVuot?.(id!, shown, row) : ''
+  for (const question of questionsOf(row, shown, others, more)) if (!(await ask(question))) return false
+  const parts = otherPartsOf(others, shown, row)
+  const isWhole = !!parts.length && (await ask(wholeTruck(row, parts)))
+
+  const own = id ?? idMoi('x')
+  const rest = isWhole ? parts : []
+  const rows = { [own]: row, ...Object.fromEntries(rest.map(({ one, readings }) => [one.id, readings])) }
+  const before = { ...(shown && { [own]: shown }), ...Object.fromEntries(rest.map(({ one }) => [one.id, one])) }
+  const sent = await saveRows('xe', rows, day, before)
+
   saySaved(sent, `Đã lưu xe ${row.xe}`)
   return true
 }
