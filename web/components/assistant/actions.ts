@@ -73,14 +73,14 @@ export const dsBaoCao = (text: string): ReportDescriptor[] =>
       : [],
   )
 
-const taiBaoCao = (report: Report) =>
+const downloadReport = (report: Report) =>
   orSay(async () => taiTep(await callFn('hoiAI', { xuatBaoCao: report })), 'Chưa tải được báo cáo — thử lại.')
 
 /** The page is made of workbooks that people share, and stands on our own address: nothing in it may run. */
 const NO_SCRIPTS = `<!doctype html><meta http-equiv="Content-Security-Policy" content="script-src 'none'; object-src 'none'">`
 
 /** The window opens within the click: later the browser would refuse it. */
-async function inPdf(report: Report) {
+async function printReport(report: Report) {
   const page = openWaitingPage('⏳ Đang dựng trang in báo cáo…')
   if (!page)
     return notify('Trình duyệt chặn cửa sổ mới — cho phép cửa sổ bật lên cho trang này rồi bấm lại.', 'warning')
@@ -96,8 +96,8 @@ async function inPdf(report: Report) {
 
 const reportRow = (label: string, title: string, report: Report) =>
   html`<div class="hoiai-nutnho">
-    ${busyButton(label, taiBaoCao(report), { look: main, title, busy: '⏳ Đang dựng tệp Excel…' })}
-    ${busyButton('🖨 PDF', () => inPdf(report), {
+    ${busyButton(label, downloadReport(report), { look: main, title, busy: '⏳ Đang dựng tệp Excel…' })}
+    ${busyButton('🖨 PDF', () => printReport(report), {
       look: second,
       title: 'Mở trang in — chọn "Lưu dưới dạng PDF"',
       busy: '⏳',
@@ -112,14 +112,14 @@ function systemReport({ mau, tu, den = tu, doi, to }: ReportDescriptor) {
   return `${SYSTEM_REPORTS[mau].ten}${team}${point} · ${when}`
 }
 
-function nutBaoCao(text: string) {
+function reportButtons(text: string) {
   const reports = dsBaoCao(text)
   const [first] = reports
   if (!first) return nothing
   const { tu, den = tu, doi = '' } = first
   return html`${reports.map((report) => {
       const { nhomTheo } = SYSTEM_REPORTS[report.mau]
-      const own = chat.dsMau.find((one) => one.phamVi !== 'he_thong' && one.nhomTheo === nhomTheo)
+      const own = chat.reportTemplates.find((one) => one.phamVi !== 'he_thong' && one.nhomTheo === nhomTheo)
       const days = { tu: report.tu, den: report.den ?? report.tu }
       const whose = own?.phamVi === 'rieng' ? 'riêng' : `của ${own?.tenPhamVi}`
       return html`${
@@ -161,7 +161,7 @@ export async function moMauBaoCao(wish: TemplateWish = {}) {
   }
 }
 
-const nutTheoMau = (text: string) =>
+const templateButtons = (text: string) =>
   recordsIn<TemplateReading>(text, 'template').map((reading) => {
     const fileName = words(reading.tep)
     if (!fileName) return nothing
@@ -169,7 +169,7 @@ const nutTheoMau = (text: string) =>
     const den = isDay(reading.den) ? reading.den : from
     const doi = words(reading.doi)
     const open = async () => {
-      const base64 = chat.tepMau[fileName]
+      const base64 = chat.fileContents[fileName]
       await moMauBaoCao({ tu: from, den, doi, ...(base64 && { tep: { tenTep: fileName, base64 } }) })
       if (!base64)
         notify(
@@ -184,7 +184,7 @@ const nutTheoMau = (text: string) =>
 
 // Whole lists, purchase packages
 
-const nutXuatDs = (text: string) =>
+const listButtons = (text: string) =>
   recordsIn<ListExport>(text, 'list').map(({ ten, congCu, thamSo, bang }) => {
     if (!words(congCu)) return nothing
     const list = { ten: words(ten), congCu: words(congCu), thamSo: Object(thamSo) as object, bang: words(bang) }
@@ -195,7 +195,7 @@ const nutXuatDs = (text: string) =>
     )
   })
 
-const nutMuaSam = (text: string) =>
+const purchaseButtons = (text: string) =>
   recordsIn<{ ten_goi: string }>(text, 'purchase').map((draft) => {
     const name = words(draft.ten_goi)
     const code = name && toLinkText(draft)
@@ -213,7 +213,7 @@ const folder = () =>
     ? `${location.origin}${location.pathname}`.replace(/[^/]*$/, '')
     : `${settings.releaseSite}/`
 
-async function hienQr({ currentTarget }: Event, tu: string, den: string) {
+async function showQr({ currentTarget }: Event, tu: string, den: string) {
   const box = (currentTarget as HTMLElement).parentElement!.querySelector<HTMLElement>('.hoiai-qr')!
   if (!box.hidden) return void (box.hidden = true)
   const address = `${folder()}app-sanluong?${new URLSearchParams({ tab: 'baocao', tu, den })}`
@@ -234,11 +234,11 @@ async function hienQr({ currentTarget }: Event, tu: string, den: string) {
   }
 }
 
-const nutQr = (text: string) =>
+const qrButtons = (text: string) =>
   recordsIn<{ tu: string; den: string }>(text, 'qr').map(({ tu, den = tu }) =>
     isDay(tu) && isDay(den)
       ? html`<div>
-          <button type="button" class=${main} @click=${(event: Event) => hienQr(event, tu, den)}>
+          <button type="button" class=${main} @click=${(event: Event) => showQr(event, tu, den)}>
             🔳 Hiện mã QR báo cáo sản lượng ${range(tu, den)}
           </button>
           <div class="hoiai-qr" hidden></div>
@@ -250,6 +250,6 @@ const nutQr = (text: string) =>
 export function actionsOf(text: string): unknown {
   if (!text.includes('```')) return nothing
   return html`<div class="hoiai-viec">
-    ${nutBaoCao(text)}${nutTheoMau(text)}${nutXuatDs(text)}${nutMuaSam(text)}${nutQr(text)}
+    ${reportButtons(text)}${templateButtons(text)}${listButtons(text)}${purchaseButtons(text)}${qrButtons(text)}
   </div>`
 }

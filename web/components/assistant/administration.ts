@@ -22,10 +22,10 @@ import { answerView } from './answers'
 import { callFn } from './calls'
 import { panel, chat } from './state'
 
-const so = (value: number) => showNumber(value, 0)
-const dong = (value: number) => `${so(value)} đ`
-const giay = (ms: number) => `${showNumber(ms / 1000, 1)} s`
-const gioVN = (time: string) => showDayTime(time)
+const whole = (value: number) => showNumber(value, 0)
+const inDong = (value: number) => `${whole(value)} đ`
+const inSeconds = (ms: number) => `${showNumber(ms / 1000, 1)} s`
+const timeText = (time: string) => showDayTime(time)
 const who = ({ ten, chucVu }: { ten: string; chucVu: string }) => `${ten}${chucVu ? ` (${chucVu})` : ''}`
 const second = 'btn btn-sm btn-outline-secondary'
 const say = (error: unknown, otherwise: string) => notify((error as Error).message || otherwise, 'error')
@@ -40,11 +40,11 @@ const troubled = (words: string, again: () => unknown) =>
 
 /** Loads when the panel shows it. What was there stays when that fails. */
 export async function taiNhatKy() {
-  if (chat.nkDang) return
-  const { quyen } = chat
-  chat.nkDang = true
-  panel.ve()
-  let found = chat.nk
+  if (chat.isLogLoading) return
+  const { access } = chat
+  chat.isLogLoading = true
+  panel.draw()
+  let found = chat.log
   try {
     found = await callFn<AssistantLog>('hoiAINhatKy')
   } catch (error) {
@@ -52,13 +52,13 @@ export async function taiNhatKy() {
     if (found && !found.loi) notify(loi, 'error')
     else found = { loi } as AssistantLog
   }
-  if (chat.quyen !== quyen) return
-  chat.nkDang = false
-  chat.nk = found
-  panel.ve()
+  if (chat.access !== access) return
+  chat.isLogLoading = false
+  chat.log = found
+  panel.draw()
 }
 
-async function danhDauCtl({ id, daXuLy }: UnansweredItem) {
+async function markHandled({ id, daXuLy }: UnansweredItem) {
   let note: string | null = ''
   if (!daXuLy) {
     note = await askReason('Đã xử lý', {
@@ -77,17 +77,17 @@ async function danhDauCtl({ id, daXuLy }: UnansweredItem) {
   await taiNhatKy()
 }
 
-function htmlCtl(item: UnansweredItem) {
+function unansweredItem(item: UnansweredItem) {
   const { hoi, at, lyText, tuDo, can, daXuLy, xuLyBoi, xuLyLuc, ghiChuXuLy } = item
   return html`<div class="hoiai-cau">
     <b>${hoi}</b>
-    <small>${gioVN(at)} · ${who(item)} · <i>${lyText}</i>${tuDo ? ' — máy dò' : ''}</small>
+    <small>${timeText(at)} · ${who(item)} · <i>${lyText}</i>${tuDo ? ' — máy dò' : ''}</small>
     ${can ? html`<small>Cần: ${can}</small>` : nothing}
-    ${daXuLy ? html`<small>✓ ${xuLyBoi} · ${gioVN(xuLyLuc)}${ghiChuXuLy ? ` — ${ghiChuXuLy}` : ''}</small>` : nothing}
+    ${daXuLy ? html`<small>✓ ${xuLyBoi} · ${timeText(xuLyLuc)}${ghiChuXuLy ? ` — ${ghiChuXuLy}` : ''}</small>` : nothing}
     ${
       tuDo
         ? nothing
-        : busyButton(daXuLy ? 'Mở lại' : 'Đã xử lý', () => danhDauCtl(item), { look: second, busy: 'Đang lưu…' })
+        : busyButton(daXuLy ? 'Mở lại' : 'Đã xử lý', () => markHandled(item), { look: second, busy: 'Đang lưu…' })
     }
   </div>`
 }
@@ -95,13 +95,13 @@ function htmlCtl(item: UnansweredItem) {
 function unanswered({ ds, chuaXuLy, tong, theoLyDo }: AssistantLog['chuaTraLoi']) {
   const open = ds.filter(({ daXuLy }) => !daXuLy)
   const handled = ds.filter(({ daXuLy }) => daXuLy)
-  const items = (list: UnansweredItem[]) => repeat(list, ({ id }) => id, htmlCtl)
+  const items = (list: UnansweredItem[]) => repeat(list, ({ id }) => id, unansweredItem)
   return html`<h3 class="hoiai-nhom">Câu chưa trả lời được — 60 ngày (${chuaXuLy} chưa xử lý / ${tong})</h3>
     ${
       tong
         ? html`<div class="hoiai-nutnho">
-            ${busyButton('Xuất để gửi cải thiện', () => xuatCtl(false), { look: second, busy: 'Đang tổng hợp…' })}
-            ${busyButton('Xuất cả câu đã xử lý', () => xuatCtl(true), { look: second, busy: 'Đang tổng hợp…' })}
+            ${busyButton('Xuất để gửi cải thiện', () => exportUnanswered(false), { look: second, busy: 'Đang tổng hợp…' })}
+            ${busyButton('Xuất cả câu đã xử lý', () => exportUnanswered(true), { look: second, busy: 'Đang tổng hợp…' })}
           </div>`
         : nothing
     }
@@ -120,23 +120,23 @@ function unanswered({ ds, chuaXuLy, tong, theoLyDo }: AssistantLog['chuaTraLoi']
 }
 
 export function htmlNhatKy(): unknown {
-  const { nk } = chat
-  if (!nk) return html`<p>Đang tải nhật ký…</p>`
-  if (nk.loi) return troubled(nk.loi, taiNhatKy)
-  const { thang, gioiHanNgay, homNay, chuaTraLoi, ds } = nk
+  const { log } = chat
+  if (!log) return html`<p>Đang tải nhật ký…</p>`
+  if (log.loi) return troubled(log.loi, taiNhatKy)
+  const { thang, gioiHanNgay, homNay, chuaTraLoi, ds } = log
   const share = thang.nganSach ? Math.min(100, (thang.vnd / thang.nganSach) * 100) : 0
   return html`<div class="hoiai-o3">
-      <div><b>${so(thang.cau)}</b><small>câu tháng ${thang.thang.split('-').reverse().join('/')}</small></div>
+      <div><b>${whole(thang.cau)}</b><small>câu tháng ${thang.thang.split('-').reverse().join('/')}</small></div>
       <div>
-        <b>${dong(thang.vnd)}</b><small>/ ${dong(thang.nganSach)} ngân sách</small>
+        <b>${inDong(thang.vnd)}</b><small>/ ${inDong(thang.nganSach)} ngân sách</small>
         <span class="hoiai-thanh"><span style="width:${share.toFixed(1)}%"></span></span>
       </div>
-      <div><b>${dong(thang.cau ? thang.vnd / thang.cau : 0)}</b><small>bình quân / câu</small></div>
+      <div><b>${inDong(thang.cau ? thang.vnd / thang.cau : 0)}</b><small>bình quân / câu</small></div>
     </div>
     <h3 class="hoiai-nhom">Hôm nay (tối đa ${gioiHanNgay} câu / người)</h3>
     ${
       homNay.length
-        ? homNay.map(({ ten, cau, vnd }) => html`<div>${ten} — ${cau} câu · ${dong(vnd)}</div>`)
+        ? homNay.map(({ ten, cau, vnd }) => html`<div>${ten} — ${cau} câu · ${inDong(vnd)}</div>`)
         : html`<div>Chưa ai hỏi hôm nay</div>`
     }
     ${chuaTraLoi ? unanswered(chuaTraLoi) : nothing}
@@ -149,8 +149,8 @@ export function htmlNhatKy(): unknown {
                 <summary>
                   <b>${one.hoi}</b>
                   <small
-                    >${gioVN(one.at)} · ${who(one)} · ${one.congCu.join(', ') || 'không tra'} · ${dong(one.vnd)} ·
-                    ${giay(one.ms)}${one.loi ? html`<span class="text-danger"> · lỗi</span>` : nothing}</small
+                    >${timeText(one.at)} · ${who(one)} · ${one.congCu.join(', ') || 'không tra'} · ${inDong(one.vnd)} ·
+                    ${inSeconds(one.ms)}${one.loi ? html`<span class="text-danger"> · lỗi</span>` : nothing}</small
                   >
                 </summary>
                 ${one.loi ? html`<div class="hoiai-loi">${one.loi}</div>` : answerView(one.traLoi)}
@@ -170,7 +170,7 @@ function itemText(item: ExportedItem, at: number): string[] {
   return [
     `## ${at}. ${flat(hoi)}`,
     '',
-    `- Thời gian: ${gioVN(item.at)} · Người hỏi: ${who(item)} · App: ${app || '?'} · ${dong(vnd)} · ${giay(ms)}`,
+    `- Thời gian: ${timeText(item.at)} · Người hỏi: ${who(item)} · App: ${app || '?'} · ${inDong(vnd)} · ${inSeconds(ms)}`,
     `- Lý do: **${lyText}**${tuDo ? ' (máy dò)' : ''}${daXuLy ? ` · ĐÃ XỬ LÝ: ${ghiChuXuLy}` : ''}`,
     `- Cần bổ sung: ${can || '(không ghi)'}`,
     `- Công cụ đã gọi: ${congCuChiTiet.length ? '' : 'không gọi công cụ'}`,
@@ -192,7 +192,7 @@ export function unansweredText({ xuat, luc, tuNgay }: UnansweredExport, withHand
   return [
     '# Trợ lý AI Tovu — câu chưa trả lời đúng',
     '',
-    `Xuất lúc ${gioVN(luc)} · từ ngày ${showDay(tuNgay)} · ${xuat.length} câu${withHandled ? ' (gồm cả đã xử lý)' : ' chưa xử lý'}`,
+    `Xuất lúc ${timeText(luc)} · từ ngày ${showDay(tuNgay)} · ${xuat.length} câu${withHandled ? ' (gồm cả đã xử lý)' : ' chưa xử lý'}`,
     '',
     '| Lý do | Số câu |',
     '|---|---|',
@@ -202,14 +202,14 @@ export function unansweredText({ xuat, luc, tuNgay }: UnansweredExport, withHand
   ].join('\n')
 }
 
-async function xuatCtl(caDaXuLy: boolean) {
+async function exportUnanswered(caDaXuLy: boolean) {
   notify('Đang tổng hợp…')
-  const { quyen } = chat
+  const { access } = chat
   try {
     const found = await callFn<UnansweredExport>('hoiAINhatKy', { xuat: true, caDaXuLy })
-    if (chat.quyen !== quyen) return
+    if (chat.access !== access) return
     if (!found.xuat.length) return notify('Không có câu nào cần xuất.')
-    moHopXuat(unansweredText(found, caDaXuLy))
+    openExport(unansweredText(found, caDaXuLy))
   } catch (error) {
     say(error, 'Chưa xuất được.')
   }
@@ -217,10 +217,10 @@ async function xuatCtl(caDaXuLy: boolean) {
 
 let exportBox: { close: () => void } | undefined
 
-function moHopXuat(text: string) {
+function openExport(text: string) {
   exportBox?.close()
   const copy = async () => {
-    if (await copyText(text)) notify(`Đã sao chép ${so(text.length)} ký tự.`, 'success')
+    if (await copyText(text)) notify(`Đã sao chép ${whole(text.length)} ký tự.`, 'success')
     else notify('Máy không cho sao chép — chọn chữ trong ô rồi chép bằng tay.', 'warning')
   }
   const download = () =>
@@ -250,33 +250,33 @@ document.addEventListener('hoiai:doinguoi', () => exportBox?.close())
 
 /** Loads when the panel shows it, and after each saving. */
 export async function taiQuyen() {
-  if (chat.qvDang) return
-  const { quyen } = chat
-  chat.qvDang = true
-  panel.ve()
-  let found = chat.qv
+  if (chat.isRightsLoading) return
+  const { access } = chat
+  chat.isRightsLoading = true
+  panel.draw()
+  let found = chat.rights
   try {
     found = await callFn<RightsTable>('hoiAINhatKy', { cauHinh: 'xem' })
-    truoc = levelsOf(found)
+    levelsRead = levelsOf(found)
   } catch (error) {
     const loi = (error as Error).message || 'Chưa tải được danh sách chức vụ.'
     if (found && !found.loi) notify(loi, 'error')
     else found = { loi } as RightsTable
   }
-  if (chat.quyen !== quyen) return
-  chat.qvDang = false
-  chat.qv = found
-  panel.ve()
+  if (chat.access !== access) return
+  chat.isRightsLoading = false
+  chat.rights = found
+  panel.draw()
 }
 
 const levelsOf = ({ ds }: RightsTable) => Object.fromEntries(ds.map(({ id, hang }) => [id, hang]))
 /** As the table was read: what another administrator has changed since stays. */
-let truoc: Record<string, Level> = {}
+let levelsRead: Record<string, Level> = {}
 
-async function luuQuyen() {
-  const { qv } = chat
-  if (!qv) return
-  const request = { cauHinh: 'luu', chucVu: levelsOf(qv), truoc }
+async function saveRights() {
+  const { rights } = chat
+  if (!rights) return
+  const request = { cauHinh: 'luu', chucVu: levelsOf(rights), truoc: levelsRead }
   try {
     const { soDuocDung } = await callFn<{ soDuocDung: number }>('hoiAINhatKy', request)
     notify(`Đã lưu: ${soDuocDung} chức vụ được dùng Trợ lý AI.`, 'success')
@@ -287,10 +287,10 @@ async function luuQuyen() {
 }
 
 export function htmlQuyen(): unknown {
-  const { qv } = chat
-  if (!qv) return html`<p>Đang tải danh sách chức vụ…</p>`
-  if (qv.loi) return troubled(qv.loi, taiQuyen)
-  const { ds, daChon, capNhatLuc, capNhatBoi, ghiChu } = qv
+  const { rights } = chat
+  if (!rights) return html`<p>Đang tải danh sách chức vụ…</p>`
+  if (rights.loi) return troubled(rights.loi, taiQuyen)
+  const { ds, daChon, capNhatLuc, capNhatBoi, ghiChu } = rights
   const allowed = ds.filter(({ hang }) => hang)
   const row = (position: RightsTable['ds'][number]) =>
     html`<label class="hoiai-chucvu">
@@ -299,7 +299,7 @@ export function htmlQuyen(): unknown {
         class="form-select form-select-sm"
         @change=${({ target }: Event) => {
           position.hang = (target as HTMLSelectElement).value as Level
-          panel.ve()
+          panel.draw()
         }}
       >
         ${LEVELS.map(({ value, label }) => html`<option value=${value} .selected=${value === position.hang}>${label}</option>`)}
@@ -309,15 +309,17 @@ export function htmlQuyen(): unknown {
       Chọn chức vụ nào được dùng Trợ lý AI và được xem dữ liệu ở mức nào.
       ${
         daChon
-          ? `Đang áp dụng bảng chọn — cập nhật ${gioVN(capNhatLuc)} bởi ${capNhatBoi}.`
+          ? `Đang áp dụng bảng chọn — cập nhật ${timeText(capNhatLuc)} bởi ${capNhatBoi}.`
           : html`<b>Chưa chọn lần nào</b> — các ô đang điền sẵn theo quy tắc tự dò tên chức vụ hiện chạy; bấm Lưu để áp
               dụng.`
       }
     </p>
     <p><small>${ghiChu}</small></p>
-    <p>${ds.length} chức vụ · ${allowed.length} được dùng · ${so(sum(allowed.map(({ soNguoi }) => soNguoi)))} người</p>
+    <p>
+      ${ds.length} chức vụ · ${allowed.length} được dùng · ${whole(sum(allowed.map(({ soNguoi }) => soNguoi)))} người
+    </p>
     ${repeat(ds, ({ id }) => id, row)}
-    <div class="my-2">${busyButton('Lưu quyền dùng', luuQuyen, { busy: 'Đang lưu…' })}</div>
+    <div class="my-2">${busyButton('Lưu quyền dùng', saveRights, { busy: 'Đang lưu…' })}</div>
     <p>
       <small>Có hiệu lực trong khoảng 1 phút. Người đang mở trang cần tải lại trang (F5).</small>
     </p>`

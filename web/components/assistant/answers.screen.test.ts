@@ -17,7 +17,7 @@ const shown = (text: string) => {
 const texts = (box: ParentNode, selector: string) =>
   [...box.querySelectorAll(selector)].map((one) => one.textContent!.replace(/\s+/g, ' ').trim())
 
-afterEach(() => (chat.dsMau = []))
+afterEach(() => (chat.reportTemplates = []))
 
 test.each([
   ['[Sản lượng](app-sanluong?tab=baocao&tu=2026-11-03)', 'app-sanluong?tab=baocao&tu=2026-11-03'],
@@ -48,10 +48,10 @@ test('an answer: tables, lists, no markup of the model, and blocks that show as 
     '🔳 Hiện mã QR báo cáo sản lượng 03/11/2026',
   ])
   expect(box.textContent).not.toMatch(/```|Tóm tắt|broken/)
-  const { gy, doc } = tachGoiY(
+  const { suggestions, spoken } = tachGoiY(
     `${answerBlock('suggestions', ['a', 'b', 'c', 'd'])}${answerBlock('suggestions', { no: 'list' })}${answerBlock('reading', ' x ')}`,
   )
-  expect([gy, doc]).toEqual([['a', 'b', 'c'], 'x'])
+  expect([suggestions, spoken]).toEqual([['a', 'b', 'c'], 'x'])
 })
 
 test('a report is offered by the own template first', () => {
@@ -65,7 +65,7 @@ test('a report is offered by the own template first', () => {
     '🖨 PDF',
     others,
   ])
-  chat.dsMau = [{ id: 'm', ten: 'Mẫu đội', phamVi: 'nhom', tenPhamVi: 'Đội Veloa', nhomTheo: 'ngay' }]
+  chat.reportTemplates = [{ id: 'm', ten: 'Mẫu đội', phamVi: 'nhom', tenPhamVi: 'Đội Veloa', nhomTheo: 'ngay' }]
   expect(texts(shown(text), 'button').filter((label) => !label.includes('PDF'))).toEqual([
     '📄 Tải Excel theo mẫu của Đội Veloa: Mẫu đội · 01/11/2026 – 03/11/2026',
     '📄 Tải Excel (mẫu hệ thống): Sản lượng theo ngày Veloa · 01/11/2026 – 03/11/2026',
@@ -92,9 +92,9 @@ const chart = (loai: string, series: number, labels = 3) => ({
 })
 
 test('what a chart draws at most, and what it says when it cannot', () => {
-  const { nhan, day, loai } = readChart(chart('constructor', 10, 75))
-  expect([nhan.length, day.length, day[0]!.ten, loai]).toEqual([60, 8, 'Dãy 1', 'cot'])
-  expect(day[0]!.so.slice(0, 4)).toEqual([1, null, 5, null])
+  const { labels, series, kind } = readChart(chart('constructor', 10, 75))
+  expect([labels.length, series.length, series[0]!.name, kind]).toEqual([60, 8, 'Dãy 1', 'cot'])
+  expect(series[0]!.values.slice(0, 4)).toEqual([1, null, 5, null])
   expect(HoiAIBieuDo.html(undefined)).toContain('Không vẽ được biểu đồ (không đọc được dữ liệu biểu đồ).')
   expect(HoiAIBieuDo.html({ nhan: [], day: [] })).toContain('(biểu đồ thiếu nhãn hoặc số liệu)')
   const markup = HoiAIBieuDo.html({ tieuDe: '"><script>', nhan: ['<i>'], day: [{ ten: '<b>', so: [1] }] })

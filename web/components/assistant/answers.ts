@@ -12,19 +12,19 @@ const SUGGESTED = 3
 const taken: BlockKind[] = ['report', 'template', 'list', 'purchase', 'qr', 'suggestions', 'reading', 'unanswered']
 
 /** An answer without its blocks (charts stay), its suggestions, at most 3, and what is read aloud. */
-export function tachGoiY(text: string): { chu: string; gy: string[]; doc: string } {
+export function tachGoiY(text: string): { text: string; suggestions: string[]; spoken: string } {
   const lists = jsonIn(text, 'suggestions').filter((list): list is unknown[] => Array.isArray(list))
   const gy = (lists.at(-1) ?? []).filter((one): one is string => typeof one === 'string' && !!one.trim())
-  const doc = [...text.matchAll(blocksOf('reading'))].at(-1)?.[1]?.trim() ?? ''
-  const chu = taken.reduce((rest, kind) => rest.replace(blocksOf(kind), ''), text)
-  return { chu, gy: gy.slice(0, SUGGESTED), doc }
+  const spoken = [...text.matchAll(blocksOf('reading'))].at(-1)?.[1]?.trim() ?? ''
+  const rest = taken.reduce((left, kind) => left.replace(blocksOf(kind), ''), text)
+  return { text: rest, suggestions: gy.slice(0, SUGGESTED), spoken }
 }
 
 /** An answer as the panel shows it, with its buttons; also for answers in progress and in the log. */
 export function answerView(text: string): unknown {
-  const pieces = tachGoiY(text).chu.split(blocksOf('chart')) // every second one is what stood in a block
+  const pieces = tachGoiY(text).text.split(blocksOf('chart')) // every second one is what stood in a block
   const chart = (spec: string) => guard([spec], () => unsafeHTML(HoiAIBieuDo.html(parsed(spec))))
-  return html`${pieces.map((piece, at) => (at % 2 ? chart(piece) : mdChu(piece)))}${actionsOf(text)}`
+  return html`${pieces.map((piece, at) => (at % 2 ? chart(piece) : markdown(piece)))}${actionsOf(text)}`
 }
 function parsed(spec: string): unknown {
   try {
@@ -88,7 +88,7 @@ function table(lines: string[]) {
 }
 
 /** The text alone: tables, lists, headings, paragraphs. */
-function mdChu(text: string): unknown {
+function markdown(text: string): unknown {
   const lines = text.split('\n')
   const shown: unknown[] = []
   for (let at = 0; at < lines.length;) {

@@ -4,7 +4,7 @@ import { withBackend } from '#backend/testing'
 import { auth } from '#utils/server/backend'
 import { modules, publish } from '#utils/modules'
 import { datViTri, keoTha } from './button'
-import { docLuu, keepInput, KHOA, INPUT_KEY, resetState, chat } from './state'
+import { readConversation, keepInput, CONVERSATION_KEY, INPUT_KEY, resetState, chat } from './state'
 import { startAssistant } from './start'
 
 const find = <Type extends Element = HTMLElement>(selector: string) => document.querySelector<Type>(selector)
@@ -32,8 +32,8 @@ test('the next person at this page sees nothing of the one before, not even an a
   await vi.waitFor(() => expect(find('.hoiai-nut')).toBeTruthy())
   modules.HoiAI!.hoiNgay('Có việc gì cần xử lý không?')
   await vi.waitFor(() => expect(find('.hoiai-ds')?.textContent).toContain('Không có việc nào cần xử lý.'))
-  await vi.waitFor(() => expect(chat.conLai).toBe(49))
-  expect(sessionStorage.getItem(KHOA)).toContain('Có việc gì')
+  await vi.waitFor(() => expect(chat.questionsLeft).toBe(49))
+  expect(sessionStorage.getItem(CONVERSATION_KEY)).toContain('Có việc gì')
 
   keepInput('Lương của tôi')
   modules.HoiAI!.hoiNgay('Lương của giám đốc?')
@@ -41,25 +41,30 @@ test('the next person at this page sees nothing of the one before, not even an a
   document.addEventListener('hoiai:doinguoi', gone, { once: true })
   await signIn('other')
   await vi.waitFor(() => expect(gone).toHaveBeenCalled())
-  await vi.waitFor(() => expect(chat.quyen?.ten).toBe('Người khác'))
+  await vi.waitFor(() => expect(chat.access?.ten).toBe('Người khác'))
   await new Promise((done) => setTimeout(done, 1000)) // the answer to the first person arrives
   modules.HoiAI!.hoiNgay('Sản lượng hôm qua?')
-  await vi.waitFor(() => expect(chat.dang).toBe(false))
-  expect(chat.ds.map(({ noi }) => noi).join()).not.toMatch(/việc gì|Lương/)
-  expect(`${sessionStorage.getItem(KHOA)} ${sessionStorage.getItem(INPUT_KEY)}`).not.toMatch(/việc gì|Lương/)
+  await vi.waitFor(() => expect(chat.isBusy).toBe(false))
+  expect(chat.entries.map(({ noi }) => noi).join()).not.toMatch(/việc gì|Lương/)
+  expect(`${sessionStorage.getItem(CONVERSATION_KEY)} ${sessionStorage.getItem(INPUT_KEY)}`).not.toMatch(
+    /việc gì|Lương/,
+  )
 
   await signIn('clerk') // the assistant is not for him
   await vi.waitFor(() => expect(find('.hoiai-nut')).toBeNull())
   await vi.waitFor(() => expect(sessionStorage.getItem('hoiai_kiem_v2')).toContain('clerk'))
-  expect([find('.hoiai-khung'), sessionStorage.getItem(KHOA)]).toEqual([null, null])
+  expect([find('.hoiai-khung'), sessionStorage.getItem(CONVERSATION_KEY)]).toEqual([null, null])
 })
 
 test('a reload takes neither what is typed nor a question that waits', () => {
   keepInput('Đội Veloa')
-  sessionStorage.setItem(KHOA, JSON.stringify([null, { vai: 'assistant' }, { vai: 'user', noi: 'Sản lượng?' }]))
+  sessionStorage.setItem(
+    CONVERSATION_KEY,
+    JSON.stringify([null, { vai: 'assistant' }, { vai: 'user', noi: 'Sản lượng?' }]),
+  )
   resetState()
-  docLuu()
-  expect([chat.go, chat.ds.map(({ noi }) => noi)]).toEqual([
+  readConversation()
+  expect([chat.input, chat.entries.map(({ noi }) => noi)]).toEqual([
     'Đội Veloa',
     ['Sản lượng?', 'Mất kết nối giữa chừng — anh/chị hỏi lại giúp.'],
   ])

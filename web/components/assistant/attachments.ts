@@ -1,20 +1,20 @@
-// Files that go with a question: photos made small, documents, long pasted text. They wait in `st.tepCho`.
+// Files that go with a question: photos made small, documents, long pasted text. They wait in `chat.pendingFiles`.
 import { html, nothing } from 'lit-html'
 import type { SentFile } from '#utils/assistant/protocol'
 import { fileToBase64 } from '#utils/server/base64'
 import { notify } from '#utils/notify'
 import { panel, chat } from './state'
 
-const TEP_TOI_DA = 5
-const TEP_TONG = 8 << 20
+const MOST_FILES = 5
+const MOST_BYTES = 8 << 20
 /** Of a photo's longer side: writing on a paper form can still be read. */
 const PIXELS = 1568
 /** Characters of the input box that a paste may fill. */
 const TYPED = 1000
 const pictures = ['image/png', 'image/jpeg', 'image/webp', 'image/gif']
-const RE_TEP = /\.(pdf|docx|xlsx|csv|txt)$/i
+const DOCUMENTS = /\.(pdf|docx|xlsx|csv|txt)$/i
 
-async function thuAnh(picture: File): Promise<Blob> {
+async function smaller(picture: File): Promise<Blob> {
   try {
     const { shrinkPicture } = await import('#utils/offline/evidence')
     return await shrinkPicture(picture, { longest: PIXELS, quality: 0.88 })
@@ -31,24 +31,24 @@ async function prepared(file: File): Promise<SentFile | undefined> {
     notify(why, 'warning')
     return undefined
   }
-  if (chat.tepCho.length >= TEP_TOI_DA) return refuse(`Mỗi câu hỏi chèn tối đa ${TEP_TOI_DA} tệp.`)
-  if (!isPicture && !RE_TEP.test(name))
+  if (chat.pendingFiles.length >= MOST_FILES) return refuse(`Mỗi câu hỏi chèn tối đa ${MOST_FILES} tệp.`)
+  if (!isPicture && !DOCUMENTS.test(name))
     return refuse(`Chưa đọc được "${name}". Trợ lý nhận ảnh, PDF, Word (.docx), Excel (.xlsx), CSV, TXT.`)
-  const content = isPicture ? await thuAnh(file) : file
-  if (chat.tepCho.reduce((sum, { co }) => sum + co, content.size) > TEP_TONG)
+  const content = isPicture ? await smaller(file) : file
+  if (chat.pendingFiles.reduce((sum, { co }) => sum + co, content.size) > MOST_BYTES)
     return refuse(`Tổng dung lượng tệp vượt 8 MB. "${name}" chưa được chèn.`)
   return { ten: name, b64: await fileToBase64(content), co: content.size }
 }
 
 async function addAll(files: File[]) {
-  const { quyen } = chat
+  const { access } = chat
   try {
     for (const file of files) {
       const ready = await prepared(file)
-      if (chat.quyen !== quyen) return // another person sits here now
+      if (chat.access !== access) return // another person sits here now
       if (!ready) continue
-      chat.tepCho = [...chat.tepCho, ready]
-      panel.ve()
+      chat.pendingFiles = [...chat.pendingFiles, ready]
+      panel.draw()
     }
   } catch {
     notify('Không đọc được tệp này trên máy — thử lại.', 'error')
@@ -79,15 +79,15 @@ export const attachButton = (): unknown =>
   </button>`
 
 function remove(file: SentFile) {
-  chat.tepCho = chat.tepCho.filter((one) => one !== file)
-  panel.ve()
+  chat.pendingFiles = chat.pendingFiles.filter((one) => one !== file)
+  panel.draw()
 }
 
 /** The waiting files, under the input box. */
 export const fileRow = (): unknown =>
-  chat.tepCho.length
+  chat.pendingFiles.length
     ? html`<div class="hoiai-tep">
-        ${chat.tepCho.map(
+        ${chat.pendingFiles.map(
           (file) =>
             html`<span title=${file.ten}>
               <span>📎 ${file.ten}</span>

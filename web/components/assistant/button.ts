@@ -1,7 +1,7 @@
 // Where the button stands: in the page's top bar, where it covers nothing, until the person drags it elsewhere. A press
 // without a movement is a tap.
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { KHOA_VT } from './state'
+import { BUTTON_PLACE_KEY } from './state'
 
 interface Place {
   /** Left and top edge as fractions of the window. */
@@ -14,7 +14,7 @@ const STILL = 6 // a finger trembles so many px
 const inside = (at: number, size: number, room: number) => Math.max(EDGE, Math.min(at, room - size - EDGE))
 
 export const docViTri = () => {
-  const place = deviceValue<Place>(KHOA_VT)
+  const place = deviceValue<Place>(BUTTON_PLACE_KEY)
   return Number.isFinite(place?.x) && Number.isFinite(place?.y) ? place : undefined
 }
 
@@ -78,7 +78,7 @@ export function keoTha(button: HTMLElement, tap: () => void, dropped = () => {})
     end()
     if (!dragging) return
     wasDragged = true
-    keepOnDevice(KHOA_VT, { x: left / innerWidth, y: top / innerHeight })
+    keepOnDevice(BUTTON_PLACE_KEY, { x: left / innerWidth, y: top / innerHeight })
     dropped()
   })
   button.addEventListener('pointercancel', (event) => {

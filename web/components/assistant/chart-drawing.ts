@@ -42,22 +42,26 @@ function lying(x: number, y: number, length: number, thick: number, colour: stri
 }
 
 /** A ranking: one row for each label. */
-function veNgang({ nhan, day }: ChartData, onScreen: boolean): Drawing {
+function veNgang({ labels, series }: ChartData, onScreen: boolean): Drawing {
   const [left, right, top] = [124, 46, 6]
-  const many = day.length
+  const many = series.length
   const row = many === 1 ? 26 : 16 + 11 * many
-  const height = top + nhan.length * row + 6
-  const { hi } = axisScale(0, Math.max(0, ...day.flatMap(({ so }) => so.map((value) => value ?? 0))) || 1, false)
+  const height = top + labels.length * row + 6
+  const { hi } = axisScale(
+    0,
+    Math.max(0, ...series.flatMap(({ values }) => values.map((value) => value ?? 0))) || 1,
+    false,
+  )
   const thick = Math.min(18, (row - 6 - GAP * (many - 1)) / many)
-  const rows = nhan.map((label, j) => {
+  const rows = labels.map((label, j) => {
     const middle = top + row * (j + 0.5)
     const first = middle - (thick * many + GAP * (many - 1)) / 2
-    const bars = day.map(({ so, mau }, series) => {
-      const value = so[j] ?? 0
+    const bars = series.map(({ values, colour }, nth) => {
+      const value = values[j] ?? 0
       if (value <= 0) return ''
-      const [y, length] = [first + series * (thick + GAP), (value / hi) * (WIDTH - left - right)]
+      const [y, length] = [first + nth * (thick + GAP), (value / hi) * (WIDTH - left - right)]
       const figure = words(left + length + 5, y + thick / 2 + 4, shortNumber(value), 11.5, ' font-weight="600"')
-      return lying(left, y, length, thick, mau) + figure
+      return lying(left, y, length, thick, colour) + figure
     })
     const name = label.length > 19 ? `${label.slice(0, 18)}…` : label
     const hit = onScreen
@@ -69,14 +73,14 @@ function veNgang({ nhan, day }: ChartData, onScreen: boolean): Drawing {
 }
 
 /** Bars that stand side by side, or lines. */
-function veDoc({ loai, nhan, day }: ChartData, onScreen: boolean): Drawing {
+function veDoc({ kind, labels: names, series }: ChartData, onScreen: boolean): Drawing {
   const [left, right, top, bottom, height] = [44, 8, 14, 26, 210]
-  const isLine = loai === 'duong'
-  const values = day.flatMap(({ so }) => so.filter((value) => value !== null))
+  const isLine = kind === 'duong'
+  const values = series.flatMap((one) => one.values.filter((value) => value !== null))
   const [least, most] = values.length ? [Math.min(...values), Math.max(...values)] : [0, 0]
   const { lo, hi, ticks } = axisScale(least, most, isLine)
   const floor = height - bottom
-  const slot = (WIDTH - left - right) / nhan.length
+  const slot = (WIDTH - left - right) / names.length
   const centre = (j: number) => left + slot * (j + 0.5)
   const level = (value: number) => floor - ((value - lo) / (hi - lo)) * (floor - top)
 
@@ -86,43 +90,43 @@ function veDoc({ loai, nhan, day }: ChartData, onScreen: boolean): Drawing {
       words(left - 5, level(tick) + 4, shortNumber(tick), 11, ` text-anchor="end" style="fill:${QUIET}"`),
   )
   // Only as many labels as stand side by side.
-  const longest = Math.max(...nhan.map(({ length }) => length))
+  const longest = Math.max(...names.map(({ length }) => length))
   const every = Math.max(1, Math.ceil((Math.min(longest, 6) * 6.6 + 4) / slot))
   const room = Math.max(2, Math.floor((slot * every - 2) / 6.2))
-  const labels = nhan.map((label, j) =>
+  const labels = names.map((label, j) =>
     j % every ? '' : words(centre(j), height - 8, cut(label, room), 12, ' text-anchor="middle"'),
   )
 
-  const width = Math.min(34, (slot * 0.78 - GAP * (day.length - 1)) / day.length)
+  const width = Math.min(34, (slot * 0.78 - GAP * (series.length - 1)) / series.length)
   const gap = width > 1 ? GAP : 0 // eight series of sixty labels have no room between them
-  const wide = width > 1 ? width : (slot * 0.9) / day.length
-  const first = (j: number) => centre(j) - (wide * day.length + gap * (day.length - 1)) / 2
+  const wide = width > 1 ? width : (slot * 0.9) / series.length
+  const first = (j: number) => centre(j) - (wide * series.length + gap * (series.length - 1)) / 2
   const bars = () =>
-    day.flatMap(({ so, mau }, series) =>
-      so.map((value, j) =>
-        value === null ? '' : upright(first(j) + series * (wide + gap), wide, level(0), level(value), mau),
+    series.flatMap((one, nth) =>
+      one.values.map((value, j) =>
+        value === null ? '' : upright(first(j) + nth * (wide + gap), wide, level(0), level(value), one.colour),
       ),
     )
   const lines = () =>
-    day.map(({ so, mau }) => {
+    series.map((one) => {
       let pen = 'M'
       let path = ''
-      for (const [j, value] of so.entries()) {
+      for (const [j, value] of one.values.entries()) {
         if (value !== null) path += `${pen}${at(centre(j))} ${at(level(value))}`
         pen = value === null ? 'M' : 'L'
       }
-      const dots = so.map((value, j) =>
+      const dots = one.values.map((value, j) =>
         value === null
           ? ''
-          : `<circle cx="${at(centre(j))}" cy="${at(level(value))}" r="${nhan.length > 20 ? 1.5 : 2.5}" fill="${mau}"/>`,
+          : `<circle cx="${at(centre(j))}" cy="${at(level(value))}" r="${names.length > 20 ? 1.5 : 2.5}" fill="${one.colour}"/>`,
       )
-      return `<path d="${path}" fill="none" stroke="${mau}" stroke-width="2" stroke-linejoin="round"/>${dots.join('')}`
+      return `<path d="${path}" fill="none" stroke="${one.colour}" stroke-width="2" stroke-linejoin="round"/>${dots.join('')}`
     })
   // Values stand over the bars where each has the room.
   const widest = Math.max(0, ...values.map((value) => shortNumber(value).length)) * 6.6
   const figures =
-    day.length === 1 && slot > widest
-      ? day[0]!.so.map((value, j) =>
+    series.length === 1 && slot > widest
+      ? series[0]!.values.map((value, j) =>
           value === null
             ? ''
             : words(
@@ -137,7 +141,7 @@ function veDoc({ loai, nhan, day }: ChartData, onScreen: boolean): Drawing {
   const hits = onScreen
     ? [
         `<line class="bd-vach" x1="0" x2="0" y1="${top}" y2="${floor}" stroke="${QUIET}" stroke-dasharray="3 3" visibility="hidden"/>`,
-        ...nhan.map(
+        ...names.map(
           (_, j) =>
             `<rect class="bd-bat" data-j="${j}" data-x="${at(centre(j))}" x="${at(left + slot * j)}" y="0" width="${at(slot)}" height="${height}" fill="transparent"/>`,
         ),
@@ -148,4 +152,4 @@ function veDoc({ loai, nhan, day }: ChartData, onScreen: boolean): Drawing {
 }
 
 export const drawChart = (chart: ChartData, onScreen = false) =>
-  (chart.loai === 'cot_ngang' ? veNgang : veDoc)(chart, onScreen)
+  (chart.kind === 'cot_ngang' ? veNgang : veDoc)(chart, onScreen)

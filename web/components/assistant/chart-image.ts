@@ -24,25 +24,25 @@ export function svgXuat(chart: ChartData, now = thisMoment()): Sheet {
   const write = (x: number, y: number, size: number, content: string, more = '') =>
     parts.push(`<text x="${x}" y="${y}" font-size="${size}" fill="#1d2a23"${more}>${escapeHtml(content)}</text>`)
   let y = EDGE
-  if (chart.tieuDe) {
-    write(EDGE, y + 13, 14, chart.tieuDe, ' font-weight="700"')
+  if (chart.title) {
+    write(EDGE, y + 13, 14, chart.title, ' font-weight="700"')
     y += 20
   }
-  if (chart.donVi) {
-    write(EDGE, y + 11, 11.5, `Đơn vị: ${chart.donVi}`)
+  if (chart.unit) {
+    write(EDGE, y + 11, 11.5, `Đơn vị: ${chart.unit}`)
     y += 18
   }
-  if (chart.day.length > 1) {
+  if (chart.series.length > 1) {
     y += 4
     let x = EDGE
-    for (const { ten, mau } of chart.day) {
-      const wide = 18 + 6.6 * ten.length
+    for (const { name, colour } of chart.series) {
+      const wide = 18 + 6.6 * name.length
       if (x > EDGE && x + wide > width - EDGE) {
         x = EDGE
         y += 18
       }
-      parts.push(`<rect x="${x}" y="${y}" width="10" height="10" rx="3" fill="${mau}"/>`)
-      write(x + 15, y + 9, 12, ten)
+      parts.push(`<rect x="${x}" y="${y}" width="10" height="10" rx="3" fill="${colour}"/>`)
+      write(x + 15, y + 9, 12, name)
       x += wide + 10
     }
     y += 20
@@ -79,9 +79,9 @@ async function toPicture({ width, height, svg }: Sheet): Promise<Blob | null> {
 export async function taiAnh(chart: ChartData) {
   const picture = await toPicture(svgXuat(chart)).catch(() => null)
   if (!picture) return
-  const name = pictureName(chart.tieuDe)
+  const name = pictureName(chart.title)
   const files = [new File([picture], name, { type: 'image/png' })]
   if (!/android|iphone|ipad/i.test(navigator.userAgent) || !navigator.canShare?.({ files }))
     return saveFile(name, picture)
-  await navigator.share({ files, title: chart.tieuDe || 'Biểu đồ' }).catch(() => {}) // closed without sending
+  await navigator.share({ files, title: chart.title || 'Biểu đồ' }).catch(() => {}) // closed without sending
 }

@@ -3,23 +3,23 @@ import { readNumber, round, showNumber } from '#utils/numbers'
 
 export type ChartKind = 'cot' | 'cot_ngang' | 'duong'
 /** `cot`: bars, `cot_ngang`: a ranking, `duong`: lines. */
-const LOAI: readonly unknown[] = ['cot', 'cot_ngang', 'duong'] satisfies ChartKind[]
+const KINDS: readonly unknown[] = ['cot', 'cot_ngang', 'duong'] satisfies ChartKind[]
 const LABELS = 60
 /** Colours of the series, in this order: the suite's, and two more. As they stand: the image has no style sheet. */
-const MAU = ['#1b7f49', '#2f6fb7', '#c77700', '#8a4fb0', '#b23a48', '#5b6b62', '#0f8b8d', '#7a5c2e']
+const COLOURS = ['#1b7f49', '#2f6fb7', '#c77700', '#8a4fb0', '#b23a48', '#5b6b62', '#0f8b8d', '#7a5c2e']
 
 export interface Series {
-  ten: string
+  name: string
   /** One value for each label; null where there is none. */
-  so: (number | null)[]
-  mau: string
+  values: (number | null)[]
+  colour: string
 }
 export interface ChartData {
-  loai: ChartKind
-  tieuDe: string
-  donVi: string
-  nhan: string[]
-  day: Series[]
+  kind: ChartKind
+  title: string
+  unit: string
+  labels: string[]
+  series: Series[]
 }
 
 const text = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : '')
@@ -30,17 +30,17 @@ const isRecord = (value: unknown): value is Record<string, unknown> =>
 export function readChart(spec: unknown): ChartData {
   if (!isRecord(spec)) throw new Error('không đọc được dữ liệu biểu đồ')
   const labels = (Array.isArray(spec.nhan) ? spec.nhan : []).slice(0, LABELS).map(text)
-  const day = (Array.isArray(spec.day) ? (spec.day as unknown[]) : [])
+  const series = (Array.isArray(spec.day) ? (spec.day as unknown[]) : [])
     .filter((one): one is { ten?: unknown; so: unknown[] } => isRecord(one) && Array.isArray(one.so))
-    .slice(0, MAU.length)
+    .slice(0, COLOURS.length)
     .map(({ ten, so }, at) => ({
-      ten: text(ten) || `Dãy ${at + 1}`,
-      so: labels.map((_, label) => readNumber(so[label])),
-      mau: MAU[at]!,
+      name: text(ten) || `Dãy ${at + 1}`,
+      values: labels.map((_, label) => readNumber(so[label])),
+      colour: COLOURS[at]!,
     }))
-  if (!labels.length || !day.length) throw new Error('biểu đồ thiếu nhãn hoặc số liệu')
-  const loai = LOAI.includes(spec.loai) ? (spec.loai as ChartKind) : 'cot'
-  return { loai, tieuDe: text(spec.tieuDe), donVi: text(spec.donVi), nhan: labels, day }
+  if (!labels.length || !series.length) throw new Error('biểu đồ thiếu nhãn hoặc số liệu')
+  const kind = KINDS.includes(spec.loai) ? (spec.loai as ChartKind) : 'cot'
+  return { kind, title: text(spec.tieuDe), unit: text(spec.donVi), labels, series }
 }
 
 /** The next of 1, 2, 2.5 and 5 with its zeros. */

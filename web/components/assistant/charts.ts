@@ -14,17 +14,23 @@ interface Embedded {
   l: ChartKind
   td: string
 }
-const embedded = ({ nhan, day, donVi, loai, tieuDe }: ChartData): Embedded => ({
-  n: nhan,
-  d: day.map(({ ten, so, mau }) => ({ t: ten, s: so, m: mau })),
-  u: donVi,
-  l: loai,
-  td: tieuDe,
+const embedded = ({ labels, series, unit, kind, title }: ChartData): Embedded => ({
+  n: labels,
+  d: series.map(({ name, values, colour }) => ({ t: name, s: values, m: colour })),
+  u: unit,
+  l: kind,
+  td: title,
 })
 function dataOf(figure: HTMLElement): ChartData | undefined {
   try {
     const { n, d, u, l, td } = JSON.parse(figure.dataset.bd ?? '') as Embedded
-    return { nhan: n, day: d.map(({ t, s, m }) => ({ ten: t, so: s, mau: m })), donVi: u, loai: l, tieuDe: td }
+    return {
+      labels: n,
+      series: d.map(({ t, s, m }) => ({ name: t, values: s, colour: m })),
+      unit: u,
+      kind: l,
+      title: td,
+    }
   } catch {
     return undefined
   }
@@ -32,10 +38,10 @@ function dataOf(figure: HTMLElement): ChartData | undefined {
 
 const swatch = (colour: string) => `<i class="bd-mau" style="background:${colour}"></i>`
 
-function bang({ nhan, day }: ChartData) {
-  const heads = day.map(({ ten }) => `<th class="k-num">${escapeHtml(ten)}</th>`)
-  const rows = nhan.map((label, j) => {
-    const cells = day.map(({ so }) => `<td class="k-num">${so[j] === null ? '' : soDu(so[j]!)}</td>`)
+function bang({ labels, series }: ChartData) {
+  const heads = series.map(({ name }) => `<th class="k-num">${escapeHtml(name)}</th>`)
+  const rows = labels.map((label, j) => {
+    const cells = series.map(({ values }) => `<td class="k-num">${values[j] === null ? '' : soDu(values[j]!)}</td>`)
     return `<tr><td>${escapeHtml(label)}</td>${cells.join('')}</tr>`
   })
   return `<details class="bd-bang"><summary>Xem bảng số</summary><div class="k-scroll"><table class="table table-sm"><thead><tr><th></th>${heads.join('')}</tr></thead><tbody>${rows.join('')}</tbody></table></div></details>`
@@ -51,14 +57,14 @@ function html(spec: unknown): string {
   } catch (error) {
     return `<div class="bd-loi">Không vẽ được biểu đồ (${escapeHtml((error as Error).message)}).</div>`
   }
-  const { tieuDe, donVi, day } = chart
+  const { series } = chart
   const { width, height, parts } = drawChart(chart, true)
-  const unit = donVi && ` · ${escapeHtml(donVi)}`
-  const title = tieuDe && `<figcaption><b>${escapeHtml(tieuDe)}</b>${unit}</figcaption>`
-  const legend = day.map(({ ten, mau }) => `<span>${swatch(mau)}${escapeHtml(ten)}</span>`).join('')
+  const unit = chart.unit && ` · ${escapeHtml(chart.unit)}`
+  const title = chart.title && `<figcaption><b>${escapeHtml(chart.title)}</b>${unit}</figcaption>`
+  const legend = series.map(({ name, colour }) => `<span>${swatch(colour)}${escapeHtml(name)}</span>`).join('')
   return `<figure class="bd" id="bd${++drawn}" data-bd="${escapeHtml(JSON.stringify(embedded(chart)))}">${title}${
-    day.length > 1 ? `<div class="bd-chu">${legend}</div>` : ''
-  }<div class="bd-ve"><svg viewBox="0 0 ${width} ${height}" role="img" aria-label="${escapeHtml(tieuDe || 'Biểu đồ')}">${parts}</svg><div class="bd-tip" role="status" hidden></div></div><div class="bd-chan">${bang(chart)}<button type="button" class="bd-anh btn btn-sm btn-outline-secondary" title="Tải ảnh PNG / chia sẻ (Zalo…)">⤓ Tải ảnh</button></div></figure>`
+    series.length > 1 ? `<div class="bd-chu">${legend}</div>` : ''
+  }<div class="bd-ve"><svg viewBox="0 0 ${width} ${height}" role="img" aria-label="${escapeHtml(chart.title || 'Biểu đồ')}">${parts}</svg><div class="bd-tip" role="status" hidden></div></div><div class="bd-chan">${bang(chart)}<button type="button" class="bd-anh btn btn-sm btn-outline-secondary" title="Tải ảnh PNG / chia sẻ (Zalo…)">⤓ Tải ảnh</button></div></figure>`
 }
 
 /** Gives new figures their tooltips and their button; may run again on the same element. */
@@ -96,18 +102,18 @@ interface Places {
   guide: Element | null
 }
 
-function showTip({ nhan, day, donVi }: ChartData, event: PointerEvent, { area, tip, guide }: Places) {
+function showTip({ labels, series, unit }: ChartData, event: PointerEvent, { area, tip, guide }: Places) {
   const hit = (event.target as Element).closest<SVGElement>('.bd-bat')
   if (!hit) return
   const j = Number(hit.dataset.j)
-  const lines = day.flatMap(({ ten, so, mau }) => {
-    const value = so[j] ?? null
-    const name = day.length > 1 ? `${escapeHtml(ten)}: ` : ''
+  const lines = series.flatMap(({ name: ten, values, colour }) => {
+    const value = values[j] ?? null
+    const name = series.length > 1 ? `${escapeHtml(ten)}: ` : ''
     return value === null
       ? []
-      : `<div>${swatch(mau)}${name}<b>${soDu(value)}</b>${donVi ? ` ${escapeHtml(donVi)}` : ''}</div>`
+      : `<div>${swatch(colour)}${name}<b>${soDu(value)}</b>${unit ? ` ${escapeHtml(unit)}` : ''}</div>`
   })
-  tip.innerHTML = `<b>${escapeHtml(nhan[j])}</b>${lines.join('')}`
+  tip.innerHTML = `<b>${escapeHtml(labels[j])}</b>${lines.join('')}`
   tip.hidden = false
   const box = area.getBoundingClientRect()
   const x = Math.min(event.clientX - box.left + 12, box.width - tip.offsetWidth - 4)

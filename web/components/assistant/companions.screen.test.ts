@@ -6,7 +6,7 @@ import { publish } from '#utils/modules'
 import { unansweredText } from './administration'
 import { removeBubble, hoiTinMoi, moBanTin, moViec } from './news'
 import './panel'
-import { KHOA_VT, chat } from './state'
+import { BUTTON_PLACE_KEY, chat } from './state'
 import { HoiAI } from './start'
 
 const text = (selector: string) =>
@@ -15,7 +15,13 @@ const text = (selector: string) =>
 beforeAll(() => publish({ HoiAI })) // without its watch over the sign-in
 afterAll(() => publish({ HoiAI: undefined }))
 beforeEach(() => {
-  Object.assign(chat, { quyen: { goiY: ['Sản lượng hôm qua?'] }, tinMoi: undefined, mo: false, ds: [], dang: false })
+  Object.assign(chat, {
+    access: { goiY: ['Sản lượng hôm qua?'] },
+    news: undefined,
+    isOpen: false,
+    entries: [],
+    isBusy: false,
+  })
   localStorage.clear()
 })
 afterEach(removeBubble)
@@ -69,19 +75,19 @@ test('work items: the first one is explained, and a report waits for the next sc
 
 test('news reminds once, and its badge goes when it was read', async () => {
   await withBackend({ 'hoiAIViec/tsc_sai|V': { ...item, moTu: new Date().toISOString().slice(0, 10) } })
-  localStorage.setItem(KHOA_VT, '{"x":0.5,"y":0.5}') // the reminder stands above the button
+  localStorage.setItem(BUTTON_PLACE_KEY, '{"x":0.5,"y":0.5}') // the reminder stands above the button
   const button = document.body.appendChild(document.createElement('button'))
   button.className = 'hoiai-nut'
   await hoiTinMoi()
-  expect([chat.tinChuaXem, text('.hoiai-bong').length]).toEqual([1, 1])
+  expect([chat.unseenNews, text('.hoiai-bong').length]).toEqual([1, 1])
   expect(text('.hoiai-bong')[0]).toContain('📰 1 tin mới')
   removeBubble()
   localStorage.setItem('hoiai_moi_v1', today()) // invited today
   await hoiTinMoi()
-  expect([chat.tinChuaXem, text('.hoiai-bong').length]).toEqual([1, 0])
+  expect([chat.unseenNews, text('.hoiai-bong').length]).toEqual([1, 0])
   button.remove()
   // Below an earlier question it is still the one in sight.
-  chat.ds = [
+  chat.entries = [
     { vai: 'user', noi: 'Sản lượng?' },
     { vai: 'assistant', noi: '0 kg' },
   ]
@@ -92,7 +98,7 @@ test('news reminds once, and its badge goes when it was read', async () => {
   await moBanTin()
   expect(document.querySelector('.hoiai-ds')!.scrollTop).toBe(3)
   place.mockRestore()
-  expect([chat.tinChuaXem, chat.ds.at(-1)?.noi]).toEqual([0, expect.stringContaining('### 📰 Bản tin')])
+  expect([chat.unseenNews, chat.entries.at(-1)?.noi]).toEqual([0, expect.stringContaining('### 📰 Bản tin')])
 })
 
 test('unanswered questions as a document', () => {

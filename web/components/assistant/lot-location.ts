@@ -8,7 +8,7 @@ import { tenDiemTN } from '#utils/map/reception-points'
 import { unaccentedWords } from '#utils/text'
 
 /** "Tôi đang ở lô nào?", "vị trí của tôi", "lô gần đây nhất": of the folded question. */
-const RE_VITRI =
+const ASKS_PLACE =
   /\b(dang|dung) (dung )?(o|tai|trong) (dau|(lo|vuon|doi|cho|vi tri) nao)\b|\bvi tri (cua )?(toi|minh|em|hien tai|may)\b|\b(lo|vuon|doi) (nao )?(o )?gan (day|toi|minh|em)\b|\b(day|cho nay) la (lo|vuon|doi) nao\b/
 
 /** Only so many are measured to their outline: those with the nearest centres. */
@@ -70,7 +70,7 @@ export function describePlace(plots: readonly Plot[], here: Point, accuracy: num
 /** Nothing for a question that does not ask for it. `status` shows what is going on. */
 export async function viTriLo(question: string, status: (text: string) => void): Promise<{ moTa: string } | undefined> {
   const { EudrPlots } = modules
-  if (!RE_VITRI.test(unaccentedWords(question)) || !navigator.geolocation || !EudrPlots) return undefined
+  if (!ASKS_PLACE.test(unaccentedWords(question)) || !navigator.geolocation || !EudrPlots) return undefined
   status('Đang lấy vị trí của máy — bấm "Cho phép" nếu trình duyệt hỏi…')
   try {
     const { takePosition } = await import('#utils/offline/evidence')

@@ -13,48 +13,48 @@ import { topBar } from './button'
 import { buttonWasMoved, converse, panel, chat } from './state'
 
 /** On the device: the bulletin that was opened last, the news reminded of last, the day of the last invitation. */
-const KHOA_TIN_XEM = 'hoiai_tinxem_v1'
-const KHOA_TIN_NHAC = 'hoiai_tinnhac_v1'
-const KHOA_MOI = 'hoiai_moi_v1'
-const KHOA_NHAC = 'hoiai_danhac_v1'
+const NEWS_SEEN_KEY = 'hoiai_tinxem_v1'
+const NEWS_REMINDED_KEY = 'hoiai_tinnhac_v1'
+const INVITED_KEY = 'hoiai_moi_v1'
+const INTRODUCED_KEY = 'hoiai_danhac_v1'
 
 // ---- the bulletin
 
 export async function moBanTin() {
-  if (chat.dang) return
-  panel.moKhung()
+  if (chat.isBusy) return
+  panel.open()
   removeBubble()
-  chat.xem = 'chat'
+  chat.view = 'chat'
   const slow = setTimeout(() => notify('Đang soạn bản tin cho nhóm của anh/chị — lần đầu mất khoảng 30–90 giây.'), 4000)
   await converse(async () => {
-    const { quyen } = chat
+    const { access } = chat
     const { coBanTin, ly, ngay, nhom, khung, noiDung, khoa } = await callFn<Bulletin>('hoiAI', { banTinNhom: true })
     if (!coBanTin) return { vai: 'assistant', noi: ly || 'Chưa có bản tin.', chao: true }
-    if (khoa && chat.quyen === quyen) {
-      keepOnDevice(KHOA_TIN_XEM, khoa)
-      veChamTin()
+    if (khoa && chat.access === access) {
+      keepOnDevice(NEWS_SEEN_KEY, khoa)
+      countUnseenNews()
     }
     const heading = `### 📰 Bản tin ${nhom ?? ''}${khung ? ` — ${khung}` : ''} ${showDay(ngay)}`
     return { vai: 'assistant', noi: `${heading}\n${noiDung ?? ''}` }
   }, 'Không tải được bản tin.').finally(() => clearTimeout(slow))
 }
 
-const chuaXemTin = () => !!chat.tinMoi?.so && chat.tinMoi.khoa !== deviceText(KHOA_TIN_XEM)
+const hasUnseenNews = () => !!chat.news?.so && chat.news.khoa !== deviceText(NEWS_SEEN_KEY)
 
-function veChamTin() {
-  chat.tinChuaXem = chuaXemTin() ? chat.tinMoi!.so : 0
-  panel.ve()
+function countUnseenNews() {
+  chat.unseenNews = hasUnseenNews() ? chat.news!.so : 0
+  panel.draw()
 }
 
 /** The check for new items: the badges, and perhaps a bubble. What fails changes nothing. */
 export async function hoiTinMoi() {
-  const { quyen } = chat
+  const { access } = chat
   const found = await callFn<NewItems>('hoiAI', { tinMoi: true }).catch(() => undefined)
-  if (!found || !quyen || chat.quyen !== quyen) return
-  chat.tinMoi = found.tin
-  veChamTin()
-  nhacTinMoi()
-  moiThu(found.moi)
+  if (!found || !access || chat.access !== access) return
+  chat.news = found.tin
+  countUnseenNews()
+  remindOfNews()
+  invite(found.moi)
 }
 
 // ---- the bubbles: one at a time
@@ -85,13 +85,13 @@ interface Bubble {
  * It never lies over what people read or press: it stands in the free part of the top bar, or above the button where somebody
  * has put that. Else it waits as a mark on the button, and the panel says the rest.
  */
-function hienBong({ content, seconds, press, leave, leaveLabel, follows }: Bubble) {
+function showBubble({ content, seconds, press, leave, leaveLabel, follows }: Bubble) {
   const button = follows && buttonWasMoved() ? document.querySelector('.hoiai-nut') : null
   const bar = button ? undefined : topBar()
   const place = button ? above(button) : bar && freeIn(bar)
   if (narrow.matches || !place) {
-    chat.moi = true
-    return panel.ve()
+    chat.isInviting = true
+    return panel.draw()
   }
   const element = document.createElement('div')
   element.className = bar ? 'hoiai-bong hoiai-dai' : 'hoiai-bong'
@@ -142,12 +142,12 @@ function freeIn(bar: Element) {
 const shortened = (text: string) => (text.length > 110 ? `${text.slice(0, 108)}…` : text)
 
 /** Each set of news reminds once on a device. */
-function nhacTinMoi() {
-  const { tinMoi } = chat
-  if (!tinMoi || !chuaXemTin() || chat.mo || bubble || deviceText(KHOA_TIN_NHAC) === tinMoi.khoa) return
-  keepOnDevice(KHOA_TIN_NHAC, tinMoi.khoa)
-  const { so, nhom, khung, diem } = tinMoi
-  hienBong({
+function remindOfNews() {
+  const { news } = chat
+  if (!news || !hasUnseenNews() || chat.isOpen || bubble || deviceText(NEWS_REMINDED_KEY) === news.khoa) return
+  keepOnDevice(NEWS_REMINDED_KEY, news.khoa)
+  const { so, nhom, khung, diem } = news
+  showBubble({
     seconds: 60,
     follows: true,
     leaveLabel: 'Đóng nhắc',
@@ -162,22 +162,22 @@ function nhacTinMoi() {
 
 const REST = 3 // days since the last question
 
-function moiThu(fresh: NewItems['moi']) {
-  if (!fresh || chat.mo || bubble || !chat.quyen) return
+function invite(fresh: NewItems['moi']) {
+  if (!fresh || chat.isOpen || bubble || !chat.access) return
   const { homNay, lanHoiCuoi, soCauCaiThien } = fresh
-  const { goiY } = chat.quyen
+  const { goiY } = chat.access
   if (lanHoiCuoi && daysBetween(lanHoiCuoi, homNay) < REST) return
-  if (deviceText(KHOA_MOI) === homNay || !goiY.length) return
-  keepOnDevice(KHOA_MOI, homNay)
+  if (deviceText(INVITED_KEY) === homNay || !goiY.length) return
+  keepOnDevice(INVITED_KEY, homNay)
   const question = goiY[Math.floor(Math.random() * Math.min(4, goiY.length))]!
   const better = soCauCaiThien ? ` (đã cải thiện ${soCauCaiThien} câu nhờ góp ý)` : ''
-  hienBong({
+  showBubble({
     seconds: 45,
     follows: true,
     leaveLabel: 'Đóng',
     press() {
-      panel.moKhung()
-      void panel.gui(question)
+      panel.open()
+      void panel.ask(question)
     },
     content: html`<b
         >🌱 ${lanHoiCuoi ? 'Mời anh/chị thử lại Trợ lý AI' : `Mời anh/chị thử Trợ lý AI ${settings.shortName}`}</b
@@ -192,18 +192,18 @@ function moiThu(fresh: NewItems['moi']) {
 
 /** The panel is open, and greets with the same words. */
 export function noteNewsSeen() {
-  if (!chat.moi) return
-  chat.moi = false
-  keepOnDevice(KHOA_NHAC, '1')
+  if (!chat.isInviting) return
+  chat.isInviting = false
+  keepOnDevice(INTRODUCED_KEY, '1')
 }
 
 /** The introduction, until somebody dismisses it. */
 export function introduce(): void {
-  if (deviceText(KHOA_NHAC) || bubble || chat.mo) return
-  hienBong({
+  if (deviceText(INTRODUCED_KEY) || bubble || chat.isOpen) return
+  showBubble({
     seconds: 15,
     leaveLabel: 'Đóng nhắc',
-    leave: () => keepOnDevice(KHOA_NHAC, '1'),
+    leave: () => keepOnDevice(INTRODUCED_KEY, '1'),
     // The bar has room for the heading: a press on it shows the rest.
     content: html`<details>
       <summary><b>Mới: Trợ lý AI ${settings.shortName} (đang hoàn thiện)</b></summary>
@@ -219,16 +219,16 @@ export function introduce(): void {
 
 /** Reads the list; the badge follows, and other parts of the page hear of it. */
 export async function taiViec(): Promise<WorkList> {
-  const { quyen } = chat
+  const { access } = chat
   const list = (await callFn<WorkList | undefined>('hoiAI', { viec: { lenh: 'ds' } })) ?? { ds: [] }
-  if (chat.quyen !== quyen) return { ds: [] } // another person sits here now
-  chat.viecMo = list.ds.filter(({ trangThai }) => trangThai === 'mo').length
-  panel.ve()
+  if (chat.access !== access) return { ds: [] } // another person sits here now
+  chat.openWorkItems = list.ds.filter(({ trangThai }) => trangThai === 'mo').length
+  panel.draw()
   document.dispatchEvent(new CustomEvent('hoiai:viec', { detail: list }))
   return list
 }
 
-/** Counts the open work items into `st.viecMo`. */
+/** Counts the open work items into `chat.openWorkItems`. */
 export async function demViec() {
   await taiViec().catch(() => {})
 }

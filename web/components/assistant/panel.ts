@@ -21,7 +21,17 @@ import { HoiAIBieuDo } from './charts'
 import { viTriLo } from './lot-location'
 import { removeBubble, noteNewsSeen, demViec, hoiTinMoi, moBanTin, moViec, introduce } from './news'
 import { CAU_HOI } from './questions'
-import { APP, converse, docLuu, type Entry, keepInput, keepConversation, panel, chat, type View } from './state'
+import {
+  APP,
+  converse,
+  readConversation,
+  type Entry,
+  keepInput,
+  keepConversation,
+  panel,
+  chat,
+  type View,
+} from './state'
 import { dungDoc, readButton } from './reading'
 import { dungGoi, stopMic, canAwaitWakeWords, hasRecognition, henGoi, micButton, wakeSwitch } from './voice'
 
@@ -41,22 +51,22 @@ function shownSoFar(text: string) {
   return pieces.length % 2 ? text : pieces.slice(0, -1).join('```')
 }
 
-function htmlTam() {
-  if (!chat.tam) return html`<div class="hoiai-tra text-secondary">Đang đọc dữ liệu ${typing}</div>`
-  const text = shownSoFar(chat.tam.chu)
+function answerSoFar() {
+  if (!chat.answering) return html`<div class="hoiai-tra text-secondary">Đang đọc dữ liệu ${typing}</div>`
+  const text = shownSoFar(chat.answering.text)
   return html`${
     text.trim()
       ? html`<div class="hoiai-tra">${answerView(text)}</div>
           <div class="text-secondary">Đang viết ${typing}</div>`
-      : html`<div class="text-secondary">${chat.tam.buoc || 'Đang đọc câu hỏi'} ${typing}</div>`
+      : html`<div class="text-secondary">${chat.answering.step || 'Đang đọc câu hỏi'} ${typing}</div>`
   }
   ${
-    chat.huy
+    chat.cancel
       ? html`<button
           type="button"
           class="btn btn-sm btn-outline-secondary"
           title="Ngưng chờ câu trả lời và xoá câu hỏi này"
-          @click=${chat.huy}
+          @click=${chat.cancel}
         >
           ✕ Huỷ câu hỏi
         </button>`
@@ -65,15 +75,15 @@ function htmlTam() {
 }
 
 let planned = false
-function veTam() {
+function drawAnswering() {
   if (planned) return
   planned = true
   requestAnimationFrame(() => {
     planned = false
     const [tail, list] = [part('tam'), part('ds')]
-    if (!chat.dang || chat.xem !== 'chat' || !tail || !list) return
+    if (!chat.isBusy || chat.view !== 'chat' || !tail || !list) return
     const atEnd = list.scrollHeight - list.scrollTop - list.clientHeight < 80
-    render(htmlTam(), tail)
+    render(answerSoFar(), tail)
     HoiAIBieuDo.gan(tail)
     if (atEnd) list.scrollTop = list.scrollHeight
   })
@@ -83,14 +93,14 @@ const asks = (text: string, hint: unknown = nothing) =>
   html`<button
     type="button"
     class="hoiai-goiy"
-    @click=${() => (text.includes('…') ? fillIn(text) : void panel.gui(text))}
+    @click=${() => (text.includes('…') ? fillIn(text) : void panel.ask(text))}
   >
     ${text}${hint}
   </button>`
 
 function fillIn(text: string) {
-  chat.xem = 'chat'
-  veDs()
+  chat.view = 'chat'
+  drawNewest()
   const box = inputBox()
   if (!box) return
   box.value = `${text.replaceAll('…', '').replace(/\s+/g, ' ').trim()} `
@@ -99,8 +109,8 @@ function fillIn(text: string) {
   box.setSelectionRange(box.value.length, box.value.length)
 }
 
-function htmlCauHoi(ownOnly: boolean) {
-  const { goiY = [], nhomDuLieu = [] } = chat.quyen ?? {}
+function questionList(ownOnly: boolean) {
+  const { goiY = [], nhomDuLieu = [] } = chat.access ?? {}
   if (ownOnly && goiY.length)
     return html`<h3 class="hoiai-nhom">Gợi ý cho anh/chị</h3>
       ${goiY.map((text) => asks(text))}`
@@ -114,7 +124,7 @@ function htmlCauHoi(ownOnly: boolean) {
 const greeting = () =>
   html`${canAwaitWakeWords() ? wakeSwitch() : nothing}
     <p>
-      Xin chào <b>${chat.quyen?.ten}</b>. Hỏi tôi bằng
+      Xin chào <b>${chat.access?.ten}</b>. Hỏi tôi bằng
       lời${canAwaitWakeWords() ? ', bấm mic hoặc nói "Trợ lý ơi …"' : hasRecognition() ? ' hoặc bấm mic để nói' : ''} —
       về sản lượng vườn cây, nhà máy, chất lượng, nhân sự, nhiên liệu, ca trực (theo app anh/chị được dùng). Bấm
       <b>Câu thường hỏi</b> để xem thêm.
@@ -124,7 +134,7 @@ const greeting = () =>
       trả lời chưa đúng — đều được ghi lại để bổ sung dữ liệu và sửa lỗi. Bấm <b>👍</b> / <b>👎</b> dưới câu trả lời để
       góp ý: sự góp sức của anh/chị giúp trợ lý ngày càng phục vụ chính xác hơn.
     </p>
-    ${htmlCauHoi(true)}`
+    ${questionList(true)}`
 
 function rating(entry: Entry) {
   if (!entry.id || entry.loi) return nothing
@@ -137,7 +147,7 @@ function rating(entry: Entry) {
       type="button"
       class=${look}
       title="Câu trả lời đúng, hữu ích"
-      @click=${() => danhGia(entry, true)}
+      @click=${() => rateAnswer(entry, true)}
     >
       👍
     </button>
@@ -145,20 +155,20 @@ function rating(entry: Entry) {
       type="button"
       class=${look}
       title="Chưa đúng / chưa đủ — chuyển cho đội kỹ thuật cải thiện"
-      @click=${() => danhGia(entry, false)}
+      @click=${() => rateAnswer(entry, false)}
     >
       👎 Chưa đúng
     </button>`
 }
 
-function htmlEntry(entry: Entry, last: boolean) {
+function entryView(entry: Entry, last: boolean) {
   if (entry.vai === 'user')
     return html`<div class="hoiai-hoi">
       <span class="k-lines">${entry.noi}</span>${
         entry.tep?.length ? html`<small>📎 ${entry.tep.join(', ')}</small>` : nothing
       }
     </div>`
-  const chips = last && !entry.loi && !entry.chao && !chat.dang ? tachGoiY(entry.noi).gy : []
+  const chips = last && !entry.loi && !entry.chao && !chat.isBusy ? tachGoiY(entry.noi).suggestions : []
   return html`<div class=${classMap({ 'hoiai-tra': true, 'hoiai-loi': !!entry.loi })}>
       ${answerView(entry.noi)}
       <div class="hoiai-nutnho">
@@ -178,25 +188,25 @@ function htmlEntry(entry: Entry, last: boolean) {
 
 const views: Record<View, () => unknown> = {
   chat: () =>
-    chat.ds.length || chat.dang
+    chat.entries.length || chat.isBusy
       ? html`${repeat(
-          chat.ds,
+          chat.entries,
           (entry) => entry,
-          (entry, at) => htmlEntry(entry, at === chat.ds.length - 1),
-        )}${chat.dang ? html`<div class="hoiai-tam"></div>` : nothing}`
+          (entry, at) => entryView(entry, at === chat.entries.length - 1),
+        )}${chat.isBusy ? html`<div class="hoiai-tam"></div>` : nothing}`
       : greeting(),
   faq: () =>
     html`<p>Bấm một câu để hỏi ngay. Câu có <b>…</b> sẽ được điền sẵn vào ô gõ để anh/chị thêm tên, mã hoặc đội.</p>
-      ${htmlCauHoi(false)}`,
-  nhatky: htmlNhatKy,
-  quyen: htmlQuyen,
+      ${questionList(false)}`,
+  log: htmlNhatKy,
+  rights: htmlQuyen,
 }
 
 function openView(view: View) {
-  chat.xem = view
-  veDs()
-  if (view === 'nhatky') void taiNhatKy()
-  if (view === 'quyen') void taiQuyen()
+  chat.view = view
+  drawNewest()
+  if (view === 'log') void taiNhatKy()
+  if (view === 'rights') void taiQuyen()
 }
 
 // The frame
@@ -207,8 +217,8 @@ const count = (many: number, title = '') =>
 const viewButton = (view: View, name: string) =>
   html`<button
     type="button"
-    class=${classMap({ 'nav-link': true, active: chat.xem === view })}
-    aria-pressed=${chat.xem === view}
+    class=${classMap({ 'nav-link': true, active: chat.view === view })}
+    aria-pressed=${chat.view === view}
     @click=${() => openView(view)}
   >
     ${name}
@@ -219,30 +229,36 @@ const opener = (name: unknown, open: () => unknown) =>
 function send() {
   const box = inputBox()
   const text = box?.value.trim()
-  if (!box || !text || chat.dang) return
+  if (!box || !text || chat.isBusy) return
   box.value = ''
-  void panel.gui(text)
+  void panel.ask(text)
 }
 
-const htmlKhung = () =>
+const panelView = () =>
   html`<header class="hoiai-dau">
       <b>Trợ lý AI</b>
-      <button type="button" class="btn btn-sm" title="Xoá lịch sử hỏi – đáp" ?disabled=${chat.dang} @click=${xoaLichSu}>
+      <button
+        type="button"
+        class="btn btn-sm"
+        title="Xoá lịch sử hỏi – đáp"
+        ?disabled=${chat.isBusy}
+        @click=${clearHistory}
+      >
         🗑 Xoá lịch sử
       </button>
-      <button type="button" class="btn btn-sm" aria-label="Đóng trợ lý" @click=${dongKhung}>✕</button>
+      <button type="button" class="btn btn-sm" aria-label="Đóng trợ lý" @click=${closePanel}>✕</button>
     </header>
     <nav class="hoiai-muc nav nav-pills">
       ${viewButton('chat', 'Hỏi đáp')} ${viewButton('faq', 'Câu thường hỏi')}
-      ${opener(html`✅ Việc ${count(chat.viecMo)}`, () => moViec('viec'))}
+      ${opener(html`✅ Việc ${count(chat.openWorkItems)}`, () => moViec('viec'))}
       ${opener('📖 Từ điển', () => moViec('tudien'))} ${opener('📄 Báo cáo', () => moMauBaoCao())}
-      ${opener(html`📰 Bản tin ${count(chat.tinChuaXem, `${chat.tinChuaXem} tin mới`)}`, moBanTin)}
-      ${chat.quyen?.quanTri ? html`${viewButton('nhatky', 'Nhật ký')} ${viewButton('quyen', 'Quyền dùng')}` : nothing}
+      ${opener(html`📰 Bản tin ${count(chat.unseenNews, `${chat.unseenNews} tin mới`)}`, moBanTin)}
+      ${chat.access?.quanTri ? html`${viewButton('log', 'Nhật ký')} ${viewButton('rights', 'Quyền dùng')}` : nothing}
     </nav>
-    <div class="hoiai-ds" aria-live="polite">${views[chat.xem]()}</div>
+    <div class="hoiai-ds" aria-live="polite">${views[chat.view]()}</div>
     <p class="hoiai-chan">
-      ${chat.conLai === undefined ? '' : `Còn ${chat.conLai} câu hôm nay · `}Đang hoàn thiện — có thể nhầm, số quan
-      trọng hãy đối chiếu báo cáo; thấy sai bấm 👎.
+      ${chat.questionsLeft === undefined ? '' : `Còn ${chat.questionsLeft} câu hôm nay · `}Đang hoàn thiện — có thể
+      nhầm, số quan trọng hãy đối chiếu báo cáo; thấy sai bấm 👎.
     </p>
     ${fileRow()}
     <form
@@ -268,35 +284,35 @@ const htmlKhung = () =>
         }}
       ></textarea>
       ${micButton()}
-      <button type="submit" class="btn btn-primary" ?disabled=${chat.dang}>Gửi</button>
+      <button type="submit" class="btn btn-primary" ?disabled=${chat.isBusy}>Gửi</button>
     </form>`
 
 let drawnView: View | undefined
-function ve() {
-  veNut()
+function draw() {
+  drawButton()
   if (!frame) return
-  frame.setAttribute('aria-busy', String(chat.dang)) // a new build waits for the answer
-  render(htmlKhung(), frame)
+  frame.setAttribute('aria-busy', String(chat.isBusy)) // a new build waits for the answer
+  render(panelView(), frame)
   const [list, tail] = [part('ds')!, part('tam')]
-  if (tail) render(htmlTam(), tail)
+  if (tail) render(answerSoFar(), tail)
   HoiAIBieuDo.gan(list)
-  if (drawnView !== chat.xem) list.scrollTop = 0
-  drawnView = chat.xem
+  if (drawnView !== chat.view) list.scrollTop = 0
+  drawnView = chat.view
 }
 
-function veDs() {
-  ve()
+function drawNewest() {
+  draw()
   const list = part('ds')
-  if (!list || chat.xem !== 'chat' || !chat.ds.length) return
+  if (!list || chat.view !== 'chat' || !chat.entries.length) return
   // A whole answer is read from its question on; the bulletin has none.
   const [before, last] = [...list.querySelectorAll<HTMLElement>('.hoiai-hoi, .hoiai-tra')].slice(-2)
-  const first = chat.dang ? undefined : before?.matches('.hoiai-hoi') ? before : last
+  const first = chat.isBusy ? undefined : before?.matches('.hoiai-hoi') ? before : last
   list.scrollTop = first ? first.offsetTop - list.offsetTop : list.scrollHeight
 }
 
-function moKhung() {
-  if (chat.mo) return
-  chat.mo = true
+function openPanel() {
+  if (chat.isOpen) return
+  chat.isOpen = true
   removeBubble()
   noteNewsSeen()
   frame = document.createElement('section')
@@ -305,56 +321,56 @@ function moKhung() {
   // Keys pressed here are not for the page.
   for (const type of ['keydown', 'keyup', 'keypress']) frame.addEventListener(type, (event) => event.stopPropagation())
   document.body.append(frame)
-  release = onBack(dongKhung)
-  veDs()
-  inputBox()!.value = chat.go
+  release = onBack(closePanel)
+  drawNewest()
+  inputBox()!.value = chat.input
   void demViec()
   // Reports under answers are offered in the person's own layout first.
-  if (!chat.dsMau.length) void modules.HoiAI?._noi.lamMoiMau(ve).catch(() => {})
+  if (!chat.reportTemplates.length) void modules.HoiAI?._noi.lamMoiMau(draw).catch(() => {})
 }
 
-function dongKhung() {
-  chat.mo = false
+function closePanel() {
+  chat.isOpen = false
   stopMic()
   release?.()
   frame?.remove()
   frame = undefined
   drawnView = undefined
-  veNut()
+  drawButton()
 }
 
 // Operations on the conversation
 
-async function gui(text: string, spoken = false) {
+async function askQuestion(text: string, spoken = false) {
   const question = text.trim()
-  if (!question || chat.dang) return
-  const sent = [...chat.tepCho]
+  if (!question || chat.isBusy) return
+  const sent = [...chat.pendingFiles]
   const entry: Entry = { vai: 'user', noi: question, ...(sent.length && { tep: sent.map(({ ten }) => ten) }) }
-  const waiting = (chat.tam = { buoc: '', chu: '' })
+  const waiting = (chat.answering = { step: '', text: '' })
   const control = new AbortController()
   const end = () => {
-    Object.assign(chat, { dang: false, tam: undefined, huy: undefined })
+    Object.assign(chat, { isBusy: false, answering: undefined, cancel: undefined })
     keepConversation()
-    veDs()
+    drawNewest()
   }
-  chat.huy = () => {
+  chat.cancel = () => {
     control.abort()
-    chat.ds = chat.ds.filter((one) => one !== entry)
+    chat.entries = chat.entries.filter((one) => one !== entry)
     end()
   }
-  chat.ds.push(entry)
-  chat.dang = true
-  chat.xem = 'chat'
+  chat.entries.push(entry)
+  chat.isBusy = true
+  chat.view = 'chat'
   keepConversation()
   keepInput(inputBox()?.value ?? '') // a suggestion leaves there what was typed
-  veDs()
-  const isCurrent = () => chat.tam === waiting // neither cancelled, nor another person's
+  drawNewest()
+  const isCurrent = () => chat.answering === waiting // neither cancelled, nor another person's
   let reply: Entry
   let answer: Answer | undefined
   try {
     const place = await viTriLo(question, (step) => {
-      waiting.buoc = step
-      veTam()
+      waiting.step = step
+      drawAnswering()
     })
     if (!isCurrent()) return
     const asked = {
@@ -365,10 +381,10 @@ async function gui(text: string, spoken = false) {
       ...(spoken && { giong: true }),
     }
     answer = await hoiLuong(asked, control.signal, (record) => {
-      if (record.loai === 'buoc') waiting.buoc = record.chu
-      if (record.loai === 'chu') waiting.chu += record.chu
-      if (record.loai === 'xoa') waiting.chu = ''
-      if (isCurrent()) veTam()
+      if (record.loai === 'buoc') waiting.step = record.chu
+      if (record.loai === 'chu') waiting.text += record.chu
+      if (record.loai === 'xoa') waiting.text = ''
+      if (isCurrent()) drawAnswering()
     })
     reply = { vai: 'assistant', noi: answer.traLoi, id: answer.id, lk: answer.lk }
   } catch (error) {
@@ -376,19 +392,19 @@ async function gui(text: string, spoken = false) {
   }
   if (!isCurrent()) return
   if (answer) {
-    chat.conLai = answer.conLai
-    chat.tepCho = chat.tepCho.filter((file) => !sent.includes(file))
-    for (const { ten, b64 } of sent) chat.tepMau[ten] = b64
+    chat.questionsLeft = answer.conLai
+    chat.pendingFiles = chat.pendingFiles.filter((file) => !sent.includes(file))
+    for (const { ten, b64 } of sent) chat.fileContents[ten] = b64
   } else {
     const box = inputBox()
     if (box && !box.value) keepInput((box.value = question)) // to be sent again, with its files
   }
-  chat.ds.push(reply)
+  chat.entries.push(reply)
   end()
   henGoi(600)
 }
 
-async function danhGia(entry: Entry, tot: boolean) {
+async function rateAnswer(entry: Entry, tot: boolean) {
   if (!entry.id || entry.danhGia) return
   let note: string | null = ''
   if (!tot) {
@@ -402,9 +418,9 @@ async function danhGia(entry: Entry, tot: boolean) {
   }
   const rate = (value: Entry['danhGia']) => {
     entry.danhGia = value
-    if (!chat.ds.includes(entry)) return
+    if (!chat.entries.includes(entry)) return
     keepConversation()
-    veDs()
+    drawNewest()
   }
   rate(tot ? 'tot' : 'chua_dung')
   try {
@@ -421,18 +437,18 @@ async function danhGia(entry: Entry, tot: boolean) {
   }
 }
 
-async function xoaLichSu() {
-  if (chat.dang) return
+async function clearHistory() {
+  if (chat.isBusy) return
   const sure = await ask({
     title: 'Xoá lịch sử',
     text: 'Xoá toàn bộ lịch sử hỏi – đáp của anh/chị với Trợ lý AI (trên máy này và trên máy chủ)?\nKhông khôi phục được.',
     yes: 'Xoá lịch sử',
     danger: true,
   })
-  if (!sure || chat.dang) return
+  if (!sure || chat.isBusy) return
   dungDoc()
-  chat.ds = []
-  chat.xem = 'chat'
+  chat.entries = []
+  chat.view = 'chat'
   keepConversation()
   await converse(async () => {
     try {
@@ -447,34 +463,41 @@ async function xoaLichSu() {
   }, '')
 }
 
-Object.assign(panel, { moKhung, dongKhung, gui, ve, veDs, veTam })
+Object.assign(panel, {
+  open: openPanel,
+  close: closePanel,
+  ask: askQuestion,
+  draw,
+  drawNewest,
+  drawAnswering,
+})
 
 // The button
 
 const NEWS_EVERY = 20 * 60_000
-let lanHoiTin = 0
+let newsAskedAt = 0
 let watching = false
 
 function checkNews() {
-  lanHoiTin = Date.now()
+  newsAskedAt = Date.now()
   void hoiTinMoi()
-  if (chat.mo) void demViec()
+  if (chat.isOpen) void demViec()
 }
 
-function veNut() {
+function drawButton() {
   if (!button) return
-  button.setAttribute('aria-expanded', String(chat.mo))
+  button.setAttribute('aria-expanded', String(chat.isOpen))
   render(
-    html`${chat.nghe ? html`<span class="hoiai-nghe" title='Đang nghe "Trợ lý ơi"'></span>` : nothing}
+    html`${chat.isListening ? html`<span class="hoiai-nghe" title='Đang nghe "Trợ lý ơi"'></span>` : nothing}
       <img src="/images/logo-ai.png" alt=${settings.brandName} draggable="false" width="40" height="40" />
       <span class="hoiai-ten">
         <b><span class="hoiai-chu">Trợ lý</span> <span class="hoiai-ai">AI</span></b>
         <small>Hỏi số liệu · giữ để kéo</small>
       </span>
       ${
-        chat.moi && !chat.tinChuaXem
+        chat.isInviting && !chat.unseenNews
           ? html`<span class="hoiai-dem hoiai-moi">Mới</span>`
-          : count(chat.tinChuaXem, `${chat.tinChuaXem} tin mới`)
+          : count(chat.unseenNews, `${chat.unseenNews} tin mới`)
       }`,
     button,
   )
@@ -510,7 +533,7 @@ function later(ms: number, run: () => unknown) {
 
 export function ganNut() {
   if (button) return
-  docLuu()
+  readConversation()
   button = document.createElement('button')
   button.type = 'button'
   button.className = 'hoiai-nut'
@@ -519,17 +542,17 @@ export function ganNut() {
   keoTha(
     button,
     () => {
-      if (chat.mo) return dongKhung()
-      moKhung()
+      if (chat.isOpen) return closePanel()
+      openPanel()
       if (typesAtOnce()) inputBox()?.focus()
     },
     place,
   )
-  veNut()
+  drawButton()
   place()
   pageChanged.observe(document.body, { childList: true, subtree: true, attributeFilter: ['hidden'] })
   later(1500, introduce)
-  if (location.hash === '#bantin' && chat.quyen?.coBanTin) {
+  if (location.hash === '#bantin' && chat.access?.coBanTin) {
     history.replaceState(history.state, '', location.pathname + location.search)
     later(300, moBanTin)
   } else later(4000, checkNews)
@@ -539,13 +562,13 @@ export function ganNut() {
   addEventListener('resize', place)
   setInterval(() => button && checkNews(), NEWS_EVERY)
   document.addEventListener('visibilitychange', () => {
-    if (!document.hidden && button && Date.now() - lanHoiTin > NEWS_EVERY) checkNews()
+    if (!document.hidden && button && Date.now() - newsAskedAt > NEWS_EVERY) checkNews()
   })
 }
 
 /** Takes everything of the person from the page. */
 export function removeButton() {
-  for (const step of [() => chat.huy?.(), dongKhung, dungGoi, dungDoc, removeBubble])
+  for (const step of [() => chat.cancel?.(), closePanel, dungGoi, dungDoc, removeBubble])
     try {
       step()
     } catch (error) {

@@ -10,7 +10,7 @@ import { chuDeDoc, tachDoc } from './reading'
 import { panel, chat } from './state'
 import { batMic, stopMic, timGoi, wakeSwitch } from './voice'
 
-beforeEach(() => void (chat.tepCho = []))
+beforeEach(() => void (chat.pendingFiles = []))
 afterEach(() => void vi.unstubAllGlobals())
 
 test('files that wait for the question: kinds, number and size', async () => {
@@ -19,13 +19,13 @@ test('files that wait for the question: kinds, number and size', async () => {
   modules.showToast = (message) => void said.push(String(message))
   const file = (name: string, size = 10) => new File([new Uint8Array(size)], name)
   await themTep([file('a.pdf'), file('b.zip'), file('big.xlsx', 9 << 20), file('c.CSV'), file('d.docx')])
-  expect(chat.tepCho.map(({ ten }) => ten)).toEqual(['a.pdf', 'c.CSV', 'd.docx'])
+  expect(chat.pendingFiles.map(({ ten }) => ten)).toEqual(['a.pdf', 'c.CSV', 'd.docx'])
   expect(said).toEqual([
     'Chưa đọc được "b.zip". Trợ lý nhận ảnh, PDF, Word (.docx), Excel (.xlsx), CSV, TXT.',
     'Tổng dung lượng tệp vượt 8 MB. "big.xlsx" chưa được chèn.',
   ])
   await Promise.all([themTep([file('e.txt')]), themTep([file('f.txt'), file('g.txt')])])
-  expect([chat.tepCho.length, said.at(-1)]).toEqual([5, 'Mỗi câu hỏi chèn tối đa 5 tệp.'])
+  expect([chat.pendingFiles.length, said.at(-1)]).toEqual([5, 'Mỗi câu hỏi chèn tối đa 5 tệp.'])
   modules.showToast = showToast
   expect(shrunkSize(4000, 3000, 1568)).toEqual({ width: 1568, height: 1176 })
 })
@@ -41,7 +41,7 @@ test.each([
   const clipboardData = { getData: () => 'y'.repeat(more), files: [] }
   takePasted({ clipboardData, currentTarget: box, preventDefault } as unknown as ClipboardEvent)
   await themTep([])
-  expect([preventDefault.mock.calls.length, chat.tepCho.map(({ ten }) => ten)]).toEqual(
+  expect([preventDefault.mock.calls.length, chat.pendingFiles.map(({ ten }) => ten)]).toEqual(
     asFile ? [1, ['du-lieu-dan.txt']] : [0, []],
   )
 })
@@ -113,9 +113,9 @@ test('the wake words open the panel and ask; the mic adds to what is typed', asy
   vi.stubGlobal('SpeechRecognition', Fake)
   vi.stubGlobal('matchMedia', () => ({ matches: true }))
   const asked = vi.fn(() => Promise.resolve())
-  const { gui } = panel
-  panel.gui = asked
-  chat.quyen = {} as typeof chat.quyen
+  const { ask } = panel
+  panel.ask = asked
+  chat.access = {} as typeof chat.access
   expect(['Trợ lý ơi, sản lượng?', 'này trợ lí', 'trở lại', 'Tro ly oi abc'].map(timGoi)).toEqual([
     'sản lượng?',
     '',
@@ -148,7 +148,7 @@ test('the wake words open the panel and ask; the mic adds to what is typed', asy
   stopMic() // the panel was closed
   expect(asked).toHaveBeenCalledTimes(2)
   turn()
-  panel.gui = gui
-  chat.quyen = undefined
+  panel.ask = ask
+  chat.access = undefined
   document.body.innerHTML = ''
 })

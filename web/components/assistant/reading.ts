@@ -27,14 +27,14 @@ export function tachDoc(text: string): string[] {
 
 /** What is read of an answer: its summary, else its first two sentences. */
 export function chuDeDoc(answer: string): string {
-  const { chu, doc: summary } = tachGoiY(answer)
+  const { text, spoken: summary } = tachGoiY(answer)
   if (summary)
     return summary
       .replace(/[*_`#>|]/g, '')
       .replace(/\s+/g, ' ')
       .trim()
       .slice(0, SUMMARY)
-  const plain = chu
+  const plain = text
     .replace(blocksOf('chart'), '')
     .replace(/^\s*\|.*$/gm, '')
     .replace(/\[([^\]]+)\]\([^)]*\)/g, '$1')
@@ -52,7 +52,7 @@ const PREFERRED = /ho[aà]i\s*my/i
 if ('speechSynthesis' in globalThis) speechSynthesis.getVoices()
 
 /** Only a female voice is used; without one the server speaks. */
-function giongViet(): SpeechSynthesisVoice | undefined {
+function vietnameseVoice(): SpeechSynthesisVoice | undefined {
   if (!('speechSynthesis' in globalThis)) return undefined
   const voices = speechSynthesis.getVoices().filter(({ lang }) => /^vi([-_]|$)/i.test(lang))
   const preferred = voices.filter(({ name }) => PREFERRED.test(name.normalize('NFC')))
@@ -71,30 +71,30 @@ function giongViet(): SpeechSynthesisVoice | undefined {
 }
 
 /** Every reading, and every stop, begins a turn; what belongs to an older one falls silent. */
-let luotDoc = 0
-let amDang: HTMLAudioElement | undefined
+let turnNow = 0
+let playing: HTMLAudioElement | undefined
 
 /** Ends what is being read. */
 export function dungDoc() {
-  luotDoc++
+  turnNow++
   globalThis.speechSynthesis?.cancel()
-  amDang?.pause()
-  amDang = undefined
+  playing?.pause()
+  playing = undefined
 }
 
 /** Reads a text; `end` runs unless something else is read meanwhile. */
 export async function readAloud(text: string, end: () => void = () => {}) {
   dungDoc()
-  const turn = luotDoc
-  const isOver = () => turn !== luotDoc
+  const turn = turnNow
+  const isOver = () => turn !== turnNow
   const pieces = tachDoc(text)
-  const voice = giongViet()
+  const voice = vietnameseVoice()
   if (voice)
     for (const piece of pieces) {
       await speak(piece, voice)
       if (isOver()) return
     }
-  else await docMayChu(pieces, isOver)
+  else await readByServer(pieces, isOver)
   if (!isOver()) end()
 }
 
@@ -110,13 +110,13 @@ const speak = (piece: string, voice: SpeechSynthesisVoice) =>
 
 const play = (mp3: string) =>
   new Promise<void>((done) => {
-    amDang = new Audio(`data:audio/mpeg;base64,${mp3}`)
-    for (const end of ['ended', 'error']) amDang.addEventListener(end, () => done())
-    amDang.play().catch(() => done())
+    playing = new Audio(`data:audio/mpeg;base64,${mp3}`)
+    for (const end of ['ended', 'error']) playing.addEventListener(end, () => done())
+    playing.play().catch(() => done())
   })
 
 /** One part plays while the next one is fetched. */
-async function docMayChu(pieces: string[], isOver: () => boolean) {
+async function readByServer(pieces: string[], isOver: () => boolean) {
   const parts: string[] = []
   for (const piece of pieces) {
     const joined = parts.length ? `${parts.at(-1)} ${piece}` : ''

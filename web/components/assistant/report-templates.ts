@@ -23,7 +23,7 @@ import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import type { TemplateWish } from './actions'
 
-const NHOM: Record<Grouping, string> = {
+const GROUPINGS: Record<Grouping, string> = {
   thu_mua: 'Theo đơn vị thu mua',
   doi: 'Theo đội (toàn công ty)',
   xe: 'Theo xe (1 đội, ≤ 31 ngày)',
@@ -31,56 +31,56 @@ const NHOM: Record<Grouping, string> = {
   cong_nhan: 'Theo công nhân (1 đội, ≤ 31 ngày)',
   lo: 'Theo lô (lũy kế cả năm)',
 }
-const nameOfGrouping = (key: string) => (Object.hasOwn(NHOM, key) ? NHOM[key as Grouping] : key)
-const CAN_DOI: Grouping[] = ['xe', 'cong_nhan']
-const CO_DOI: Grouping[] = [...CAN_DOI, 'ngay', 'lo']
-const DOI = Object.values(teams)
+const nameOfGrouping = (key: string) => (Object.hasOwn(GROUPINGS, key) ? GROUPINGS[key as Grouping] : key)
+const NEED_TEAM: Grouping[] = ['xe', 'cong_nhan']
+const HAVE_TEAM: Grouping[] = [...NEED_TEAM, 'ngay', 'lo']
+const TEAMS = Object.values(teams)
 
 interface NewTemplate extends Partial<ReadTemplate> {
   tenTep: string
   base64: string
   /** The server reads it. */
-  dang: boolean
+  isReading: boolean
 }
 
-const st = {
+const state = {
   dialog: undefined as Dialog | undefined,
-  ds: [] as ReportTemplate[],
-  goiY: { tu: '', den: '', doi: '' },
+  templates: [] as ReportTemplate[],
+  period: { tu: '', den: '', doi: '' },
   /** The chosen template; at first the one that was saved last. */
-  chon: '',
-  moi: undefined as NewTemplate | undefined,
+  chosenId: '',
+  draft: undefined as NewTemplate | undefined,
   /** The list could not be read. */
-  loi: '',
-  daDoc: false,
+  problem: '',
+  isRead: false,
   /** Counts up whenever the form shows another definition. */
-  lan: 0,
+  formNumber: 0,
 }
 const bridge = () => modules.HoiAI!._noi
 const say = (error: unknown, otherwise: string) => notify((error as Error).message || otherwise, 'error')
 
 async function reload() {
-  const mine = st.dialog
+  const mine = state.dialog
   try {
-    await bridge().lamMoiMau(() => (st.ds = bridge().dsMau()))
-    Object.assign(st, { loi: '', daDoc: true })
+    await bridge().lamMoiMau(() => (state.templates = bridge().dsMau()))
+    Object.assign(state, { problem: '', isRead: true })
   } catch (error) {
-    st.loi = (error as Error).message || 'Chưa tải được danh sách mẫu.'
+    state.problem = (error as Error).message || 'Chưa tải được danh sách mẫu.'
   }
-  if (mine === st.dialog) redraw()
+  if (mine === state.dialog) redraw()
 }
 
 // ---- the templates and the download
 
-const chosen = () => st.ds.find(({ id }) => id === st.chon) ?? st.ds[0]
+const chosen = () => state.templates.find(({ id }) => id === state.chosenId) ?? state.templates[0]
 
-async function xuat() {
+async function download() {
   const template = chosen()
   if (!template) return
-  const { tu, den, doi } = st.goiY
+  const { tu, den, doi } = state.period
   if (!tu || !den || tu > den) return notify('Chọn khoảng ngày hợp lệ.')
   const { id, phamVi, nhomTheo } = template
-  const period = { tu, den, doi: CO_DOI.includes(nhomTheo) ? doi : '' }
+  const period = { tu, den, doi: HAVE_TEAM.includes(nhomTheo) ? doi : '' }
   try {
     const which = phamVi === 'he_thong' ? { mau: id } : { mauId: id }
     await bridge().taiTep(await bridge().callFn<FileResult>('hoiAI', { xuatBaoCao: { ...which, ...period } }))
@@ -89,7 +89,7 @@ async function xuat() {
   }
 }
 
-async function xoa({ id }: ReportTemplate) {
+async function remove({ id }: ReportTemplate) {
   const sure = await ask({
     title: 'Xoá mẫu này?',
     text: 'Người trong phòng / đội đang dùng chung sẽ quay về mẫu hệ thống.',
@@ -111,7 +111,7 @@ const scopeOf = ({ phamVi, tenPhamVi }: ReportTemplate) =>
   phamVi === 'he_thong' ? 'Mẫu hệ thống' : phamVi === 'rieng' ? 'Của riêng tôi' : `Dùng chung: ${tenPhamVi}`
 
 const choose = (id: string) => {
-  st.chon = id
+  state.chosenId = id
   redraw()
 }
 
@@ -132,47 +132,47 @@ const row = (template: ReportTemplate) =>
     ${
       template.phamVi === 'he_thong'
         ? nothing
-        : busyButton('Xoá', () => xoa(template), { look: 'btn btn-sm btn-link text-danger', busy: '…' })
+        : busyButton('Xoá', () => remove(template), { look: 'btn btn-sm btn-link text-danger', busy: '…' })
     }
   </div>`
 
-function htmlDs() {
+function templateList() {
   const template = chosen()
   if (!template) {
-    if (st.loi) return failure('Chưa tải được danh sách mẫu.', st.loi, () => void reload())
-    return st.daDoc
+    if (state.problem) return failure('Chưa tải được danh sách mẫu.', state.problem, () => void reload())
+    return state.isRead
       ? empty('Chưa có mẫu báo cáo nào cho anh/chị.', 'Báo cáo dành cho người xem được số liệu vườn cây.')
       : html`<p>Đang tải danh sách mẫu…</p>`
   }
-  const { goiY } = st
+  const { period } = state
   const { nhomTheo } = template
-  return html`${repeat(st.ds, ({ id }) => id, row)}
+  return html`${repeat(state.templates, ({ id }) => id, row)}
     <div class="k-bar mt-3">
-      ${dateField({ id: 'hoiai-tu-ngay', label: 'Từ ngày', value: goiY.tu, change: (day) => (goiY.tu = day) })}
-      ${dateField({ id: 'hoiai-den-ngay', label: 'Đến ngày', value: goiY.den, change: (day) => (goiY.den = day) })}
+      ${dateField({ id: 'hoiai-tu-ngay', label: 'Từ ngày', value: period.tu, change: (day) => (period.tu = day) })}
+      ${dateField({ id: 'hoiai-den-ngay', label: 'Đến ngày', value: period.den, change: (day) => (period.den = day) })}
       ${
-        CO_DOI.includes(nhomTheo)
+        HAVE_TEAM.includes(nhomTheo)
           ? filterSelect(
               '',
               'Đội',
-              html`<option value="">${CAN_DOI.includes(nhomTheo) ? '— chọn đội —' : 'Tất cả các đội'}</option>
-                ${DOI.map((name) => html`<option ?selected=${name === goiY.doi}>${name}</option>`)}`,
-              (value) => (goiY.doi = value),
+              html`<option value="">${NEED_TEAM.includes(nhomTheo) ? '— chọn đội —' : 'Tất cả các đội'}</option>
+                ${TEAMS.map((name) => html`<option ?selected=${name === period.doi}>${name}</option>`)}`,
+              (value) => (period.doi = value),
             )
           : nothing
       }
-      ${busyButton('⬇ Tải Excel', xuat, { id: 'hoiai-tai', busy: '⏳ Đang dựng tệp…' })}
+      ${busyButton('⬇ Tải Excel', download, { id: 'hoiai-tai', busy: '⏳ Đang dựng tệp…' })}
     </div>`
 }
 
 // ---- a new template
 
-async function phanTich(sheet = '') {
-  const { moi } = st
-  if (!moi) return
-  moi.dang = true
+async function analyse(sheet = '') {
+  const { draft } = state
+  if (!draft) return
+  draft.isReading = true
   redraw()
-  const { base64, tenTep } = moi
+  const { base64, tenTep } = draft
   let read: ReadTemplate | undefined
   let problem: unknown
   try {
@@ -180,26 +180,26 @@ async function phanTich(sheet = '') {
   } catch (error) {
     problem = error
   }
-  if (st.moi !== moi) return // it was closed, or another person sits here
-  if (read) Object.assign(moi, read, { dang: false })
-  else st.moi = undefined
-  st.lan++
+  if (state.draft !== draft) return // it was closed, or another person sits here
+  if (read) Object.assign(draft, read, { isReading: false })
+  else state.draft = undefined
+  state.formNumber++
   redraw()
   if (!read) say(problem, 'AI chưa đọc được mẫu — thử lại.')
 }
 
-async function docTep(input: HTMLInputElement) {
+async function readFile(input: HTMLInputElement) {
   const [file] = input.files ?? []
   input.value = ''
   if (!file) return
   if (!/\.xlsx$/i.test(file.name)) return notify('Cần tệp .xlsx — tệp .xls cũ hãy mở bằng Excel rồi "Lưu thành" .xlsx.')
   if (file.size > TEMPLATE_BYTES) return notify('Tệp quá lớn (tối đa 600 KB) — xoá bớt trang / ảnh không cần.')
-  st.moi = { tenTep: file.name, base64: await fileToBase64(file), dang: true }
-  await phanTich()
+  state.draft = { tenTep: file.name, base64: await fileToBase64(file), isReading: true }
+  await analyse()
 }
 
 const part = <Type extends Element = HTMLInputElement>(name: string) =>
-  st.dialog?.element.querySelector<Type>(`[name="${name}"]`)
+  state.dialog?.element.querySelector<Type>(`[name="${name}"]`)
 
 /** What stands in the form goes into the definition. */
 export function layForm(definition: TemplateDefinition, typed: (name: string) => string): TemplateDefinition {
@@ -228,15 +228,15 @@ export const regrouped = (
   ),
 })
 
-function doiNhom(draft: NewTemplate, grouping: Grouping) {
+function regroup(draft: NewTemplate, grouping: Grouping) {
   draft.dinhNghia = regrouped(takeForm(draft), grouping, draft.truong!)
-  st.lan++
+  state.formNumber++
   redraw()
 }
 
-async function luu(draft: NewTemplate) {
+async function save(draft: NewTemplate) {
   const dinhNghia = takeForm(draft)
-  const phamVi = st.dialog?.element.querySelector<HTMLInputElement>('[name=phamVi]:checked')?.value ?? 'nguoi'
+  const phamVi = state.dialog?.element.querySelector<HTMLInputElement>('[name=phamVi]:checked')?.value ?? 'nguoi'
   if (!dinhNghia.cot.some(({ truong }) => truong)) return notify('Chọn dữ liệu cho ít nhất một cột.')
   const { base64, tenTep, nhomCuaToi } = draft
   let id: string
@@ -248,9 +248,9 @@ async function luu(draft: NewTemplate) {
   }
   notify(phamVi === 'nhom' ? `Đã lưu — cả ${nhomCuaToi || 'phòng / đội'} sẽ dùng mẫu này.` : 'Đã lưu mẫu riêng.')
   notify('Bấm ⬇ Tải Excel để lấy báo cáo đã điền số theo mẫu (kiểm lại ngày / đội trước).')
-  if (st.moi !== draft) return
-  st.moi = undefined
-  st.chon = id
+  if (state.draft !== draft) return
+  state.draft = undefined
+  state.chosenId = id
   await reload()
   requestAnimationFrame(() => {
     const button = document.getElementById('hoiai-tai')
@@ -275,7 +275,7 @@ function mappingForm(draft: NewTemplate, definition: TemplateDefinition) {
   const { cacTrang = [], truong, nhomCuaToi } = draft
   const fields = truong![definition.nhomTheo]
   const cancel = () => {
-    st.moi = undefined
+    state.draft = undefined
     redraw()
   }
   const number = (name: string, label: string, value: number) =>
@@ -290,7 +290,7 @@ function mappingForm(draft: NewTemplate, definition: TemplateDefinition) {
               <select class="form-select w-auto" id="hoiai-trang" name="trang">
                 ${cacTrang.map((name) => html`<option ?selected=${name === definition.sheet}>${name}</option>`)}
               </select>
-              <button type="button" class="btn btn-outline-secondary" @click=${() => phanTich(part('trang')?.value)}>
+              <button type="button" class="btn btn-outline-secondary" @click=${() => analyse(part('trang')?.value)}>
                 Đọc lại trang này
               </button>
             </div>`
@@ -304,7 +304,7 @@ function mappingForm(draft: NewTemplate, definition: TemplateDefinition) {
       Object.keys(truong!).map(
         (key) => html`<option value=${key} ?selected=${key === definition.nhomTheo}>${nameOfGrouping(key)}</option>`,
       ),
-      (value) => doiNhom(draft, value as Grouping),
+      (value) => regroup(draft, value as Grouping),
       { look: 'mb-2' },
     )}
     <div class="k-bar mb-2">
@@ -353,14 +353,14 @@ function mappingForm(draft: NewTemplate, definition: TemplateDefinition) {
         : nothing
     }
     <div class="k-bar mt-2">
-      ${busyButton('💾 Lưu mẫu', () => luu(draft), { busy: 'Đang lưu…' })}
+      ${busyButton('💾 Lưu mẫu', () => save(draft), { busy: 'Đang lưu…' })}
       <button type="button" class="btn btn-outline-secondary" @click=${cancel}>Huỷ</button>
     </div>`
 }
 
-function htmlMoi() {
-  const { moi } = st
-  if (!moi)
+function newTemplate() {
+  const { draft } = state
+  if (!draft)
     return html`<p>
         Tệp Excel <b>.xlsx</b> (tối đa 600 KB) mẫu báo cáo sản lượng phòng / đội đang dùng. AI đọc mẫu MỘT lần (vài chục
         đồng), anh/chị kiểm tra cột rồi lưu; các lần xuất sau chương trình tự điền số, không tốn tiền.
@@ -371,10 +371,10 @@ function htmlMoi() {
         type="file"
         id="hoiai-tep-mau"
         accept=".xlsx"
-        @change=${({ target }: Event) => docTep(target as HTMLInputElement)}
+        @change=${({ target }: Event) => readFile(target as HTMLInputElement)}
       />`
-  if (moi.dang || !moi.dinhNghia) return html`<p>⏳ AI đang đọc mẫu <b>${moi.tenTep}</b>…</p>`
-  return keyed(st.lan, mappingForm(moi, moi.dinhNghia))
+  if (draft.isReading || !draft.dinhNghia) return html`<p>⏳ AI đang đọc mẫu <b>${draft.tenTep}</b>…</p>`
+  return keyed(state.formNumber, mappingForm(draft, draft.dinhNghia))
 }
 
 // ---- the dialog
@@ -383,46 +383,46 @@ export const HoiAIBaoCao = {
   mo({ tu, den, doi, tep }: TemplateWish = {}) {
     HoiAIBaoCao.dong()
     const yesterday = addDays(today(), -1)
-    st.goiY = { tu: tu || `${yesterday.slice(0, 7)}-01`, den: den || yesterday, doi: doi || '' }
-    st.ds = bridge().dsMau()
+    state.period = { tu: tu || `${yesterday.slice(0, 7)}-01`, den: den || yesterday, doi: doi || '' }
+    state.templates = bridge().dsMau()
     const dialog = openDialog({
       title: 'Mẫu báo cáo',
       size: 'lg',
       cancel: '✕ Đóng',
-      guard: () => !!st.moi, // all else is a choice
+      guard: () => !!state.draft, // all else is a choice
       body: () =>
-        html`${htmlDs()}
+        html`${templateList()}
           <section class="border-top mt-4 pt-3" id="hoiai-mau-moi">
             <h3 class="h6">Tải mẫu Excel mới lên</h3>
-            ${htmlMoi()}
+            ${newTemplate()}
           </section>`,
       closed() {
-        if (st.dialog !== dialog) return
-        st.dialog = undefined
-        st.moi = undefined
+        if (state.dialog !== dialog) return
+        state.dialog = undefined
+        state.draft = undefined
       },
     })
-    st.dialog = dialog
+    state.dialog = dialog
     // The page's own keys are not meant while somebody types here.
     for (const type of ['keydown', 'keyup', 'keypress'] as const)
       dialog.element.addEventListener(type, (event) => event.key !== 'Escape' && event.stopPropagation())
     void reload()
     if (!tep?.base64) return
-    st.moi = { tenTep: tep.tenTep || 'mau.xlsx', base64: tep.base64, dang: true }
+    state.draft = { tenTep: tep.tenTep || 'mau.xlsx', base64: tep.base64, isReading: true }
     // Behind the list, which comes meanwhile, and again when the columns are there to be checked.
     const show = () =>
       setTimeout(() => document.getElementById('hoiai-mau-moi')?.scrollIntoView({ block: 'start' }), 50)
     show()
-    void phanTich().then(show)
+    void analyse().then(show)
   },
   dong() {
-    st.dialog?.close()
+    state.dialog?.close()
   },
 }
 
 document.addEventListener('hoiai:doinguoi', () => {
   HoiAIBaoCao.dong()
-  Object.assign(st, { ds: [], chon: '', moi: undefined, loi: '', daDoc: false })
+  Object.assign(state, { templates: [], chosenId: '', draft: undefined, problem: '', isRead: false })
 })
 
 if (modules.HoiAI?._noi) publish({ HoiAIBaoCao })

@@ -6,10 +6,10 @@ import { escapeHtml } from '#utils/html'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { callFn, type CallError } from './calls'
-import { accountId, APP, KHOA, INPUT_KEY, panel, resetState, chat } from './state'
+import { accountId, APP, CONVERSATION_KEY, INPUT_KEY, panel, resetState, chat } from './state'
 
-const KHOA_CHU = 'hoiai_chu_v1'
-const KHOA_KIEM = 'hoiai_kiem_v2'
+const OWNER_KEY = 'hoiai_chu_v1'
+const ACCESS_KEY = 'hoiai_kiem_v2'
 const BELIEVED = 30 * 60_000
 
 interface Check {
@@ -19,16 +19,16 @@ interface Check {
   q: AssistantAccess | null
 }
 
-async function kiemQuyen(uid: string): Promise<AssistantAccess | null> {
+async function askAccess(uid: string): Promise<AssistantAccess | null> {
   const remember = (q: AssistantAccess | null) => {
     try {
-      sessionStorage.setItem(KHOA_KIEM, JSON.stringify({ uid, t: Date.now(), q } satisfies Check))
+      sessionStorage.setItem(ACCESS_KEY, JSON.stringify({ uid, t: Date.now(), q } satisfies Check))
     } catch {
       // the next page asks again
     }
   }
   try {
-    const known = JSON.parse(sessionStorage.getItem(KHOA_KIEM) ?? 'null') as Check | null
+    const known = JSON.parse(sessionStorage.getItem(ACCESS_KEY) ?? 'null') as Check | null
     if (known?.uid === uid && Date.now() - known.t < BELIEVED) return known.q
   } catch {
     // as if nothing was known
@@ -49,12 +49,12 @@ let handled = ''
 let generation = 0
 let shown: typeof import('./panel') | undefined
 
-function doiNguoi() {
+function forgetPerson() {
   generation++
   shown?.removeButton()
   resetState()
   try {
-    for (const key of [KHOA, INPUT_KEY, KHOA_CHU, KHOA_KIEM]) sessionStorage.removeItem(key)
+    for (const key of [CONVERSATION_KEY, INPUT_KEY, OWNER_KEY, ACCESS_KEY]) sessionStorage.removeItem(key)
   } catch {
     // nothing was kept
   }
@@ -65,25 +65,25 @@ function doiNguoi() {
 export async function followUser() {
   const uid = accountId()
   if (uid === handled) return
-  if (handled) doiNguoi()
+  if (handled) forgetPerson()
   handled = uid
   if (!uid) return
   try {
-    if (sessionStorage.getItem(KHOA_CHU) !== uid) {
-      for (const key of [KHOA, INPUT_KEY]) sessionStorage.removeItem(key)
-      sessionStorage.setItem(KHOA_CHU, uid)
+    if (sessionStorage.getItem(OWNER_KEY) !== uid) {
+      for (const key of [CONVERSATION_KEY, INPUT_KEY]) sessionStorage.removeItem(key)
+      sessionStorage.setItem(OWNER_KEY, uid)
     }
   } catch {
     // no conversation is kept
   }
   const mine = ++generation
-  const rights = await kiemQuyen(uid)
+  const rights = await askAccess(uid)
   if (mine !== generation || !rights?.duoc) return
   const file = await import('./panel').catch(() => undefined)
   if (mine !== generation) return
   if (!file) return void (handled = '') // without a line: the next look tries again
   shown = file
-  chat.quyen = rights
+  chat.access = rights
   file.ganNut()
   document.dispatchEvent(new Event('hoiai:sansang'))
 }
@@ -91,29 +91,29 @@ export async function followUser() {
 /** Who has chosen a password of his own may do what was closed to him until then. */
 export function checkAccessAgain() {
   try {
-    sessionStorage.removeItem(KHOA_KIEM)
+    sessionStorage.removeItem(ACCESS_KEY)
   } catch {
     // nothing was kept
   }
-  if (!handled || chat.quyen) return
+  if (!handled || chat.access) return
   handled = ''
   void followUser()
 }
 
 async function lamMoiMau(done?: () => void) {
-  const { quyen } = chat
+  const { access } = chat
   const { ds } = await callFn<{ ds: ReportTemplate[] }>('hoiAI', { mauBaoCao: { lenh: 'ds' } })
-  if (chat.quyen !== quyen) return
-  chat.dsMau = ds
+  if (chat.access !== access) return
+  chat.reportTemplates = ds
   done?.()
 }
 
 export const HoiAI = {
   /** Opens the panel and asks. */
   hoiNgay(question: string) {
-    if (!chat.quyen) return
-    panel.moKhung()
-    void panel.gui(question)
+    if (!chat.access) return
+    panel.open()
+    void panel.ask(question)
   },
   /** For the companions. */
   _noi: {
@@ -121,7 +121,7 @@ export const HoiAI = {
     toast: (message: string) => notify(message),
     esc: escapeHtml,
     taiTep: (result: FileResult) => import('./actions').then(({ taiTep }) => taiTep(result)),
-    dsMau: () => chat.dsMau,
+    dsMau: () => chat.reportTemplates,
     lamMoiMau,
     /** For the portal: reads the work items, which `hoiai:viec` then tells; and opens their dialog. */
     demViec: () => import('./news').then(({ demViec }) => demViec()),

@@ -12,7 +12,7 @@ import { deviceText } from '#utils/device-store'
 import { auth } from '#utils/server/backend'
 import { BROKEN_ANSWER } from './calls'
 
-/** One element of the conversation, oldest first. */
+/** One element of the conversation, oldest first. The tab keeps it under these names. */
 export interface Entry {
   vai: 'user' | 'assistant'
   /** The question, or the answer with its blocks. */
@@ -29,37 +29,37 @@ export interface Entry {
   chao?: boolean
 }
 
-export type View = 'chat' | 'faq' | 'nhatky' | 'quyen'
+export type View = 'chat' | 'faq' | 'log' | 'rights'
 
 const fresh = () => ({
-  mo: false,
+  isOpen: false,
   /** A question, a request for news or the clearing of the history runs. */
-  dang: false,
-  ds: [] as Entry[],
-  conLai: undefined as number | undefined,
-  xem: 'chat' as View,
-  nk: undefined as AssistantLog | undefined,
-  nkDang: false,
-  qv: undefined as RightsTable | undefined,
-  qvDang: false,
-  quyen: undefined as AssistantAccess | undefined,
+  isBusy: false,
+  entries: [] as Entry[],
+  questionsLeft: undefined as number | undefined,
+  view: 'chat' as View,
+  log: undefined as AssistantLog | undefined,
+  isLogLoading: false,
+  rights: undefined as RightsTable | undefined,
+  isRightsLoading: false,
+  access: undefined as AssistantAccess | undefined,
   /** The answer in progress. */
-  tam: undefined as { buoc: string; chu: string } | undefined,
-  huy: undefined as (() => void) | undefined,
-  dsMau: [] as ReportTemplate[],
+  answering: undefined as { step: string; text: string } | undefined,
+  cancel: undefined as (() => void) | undefined,
+  reportTemplates: [] as ReportTemplate[],
   /** What is typed for the next question, and the files that go with it. */
-  go: '',
-  tepCho: [] as SentFile[],
+  input: '',
+  pendingFiles: [] as SentFile[],
   /** Content (base64) of the files attached in this page's life, by name. */
-  tepMau: {} as Record<string, string>,
+  fileContents: {} as Record<string, string>,
   /** Pending news, and what the badges count. */
-  tinMoi: undefined as NewItems['tin'] | undefined,
-  tinChuaXem: 0,
-  viecMo: 0,
+  news: undefined as NewItems['tin'] | undefined,
+  unseenNews: 0,
+  openWorkItems: 0,
   /** An invitation waits in the panel. */
-  moi: false,
+  isInviting: false,
   /** The wake words are listened for at this moment. */
-  nghe: false,
+  isListening: false,
 })
 export const chat = fresh()
 
@@ -68,16 +68,16 @@ export const resetState = () => void Object.assign(chat, fresh())
 
 /** Of the panel, for the files below it. They do nothing until the panel's file is there. */
 export const panel = {
-  moKhung: () => {},
-  dongKhung: () => {},
+  open: () => {},
+  close: () => {},
   /** Sends a question: refused while the panel is busy. */
-  gui: (_question: string, _spoken = false): Promise<void> => Promise.resolve(),
+  ask: (_question: string, _spoken = false): Promise<void> => Promise.resolve(),
   /** Draws the panel, and the badges of the button. */
-  ve: () => {},
+  draw: () => {},
   /** The same, with the newest entry in sight. */
-  veDs: () => {},
+  drawNewest: () => {},
   /** Draws the answer in progress, at most once per frame. */
-  veTam: () => {},
+  drawAnswering: () => {},
 }
 
 /**
@@ -85,39 +85,39 @@ export const panel = {
  * these. It is dropped when another person sits here meanwhile.
  */
 export async function converse(run: () => Promise<Entry | undefined>, failure: string) {
-  if (chat.dang) return
-  const { quyen } = chat
-  chat.dang = true
-  panel.veDs()
+  if (chat.isBusy) return
+  const { access } = chat
+  chat.isBusy = true
+  panel.drawNewest()
   const entry = await run().catch((error: unknown): Entry => ({
     vai: 'assistant',
     noi: (error as Error).message || failure,
     loi: true,
   }))
-  if (chat.quyen !== quyen) return
-  if (entry) chat.ds.push(entry)
-  chat.dang = false
+  if (chat.access !== access) return
+  if (entry) chat.entries.push(entry)
+  chat.isBusy = false
   keepConversation()
-  panel.veDs()
+  panel.drawNewest()
 }
 
 // The conversation follows the person from page to page in this tab.
 
-export const KHOA = 'hoiai_hoithoai_v1'
+export const CONVERSATION_KEY = 'hoiai_hoithoai_v1'
 /** What stands in the input box: a reload, or a closed panel, does not take it. */
 export const INPUT_KEY = 'hoiai_go_v1'
 const KEPT = 60
 
 export function keepConversation() {
   try {
-    sessionStorage.setItem(KHOA, JSON.stringify(chat.ds.slice(-KEPT)))
+    sessionStorage.setItem(CONVERSATION_KEY, JSON.stringify(chat.entries.slice(-KEPT)))
   } catch {
     // then it lives as long as the page
   }
 }
 
 export function keepInput(text: string) {
-  chat.go = text
+  chat.input = text
   try {
     sessionStorage.setItem(INPUT_KEY, text)
   } catch {
@@ -131,16 +131,16 @@ function isEntry(one: unknown): one is Entry {
   return typeof noi === 'string' && Array.isArray(tep) && Array.isArray(lk)
 }
 
-export function docLuu() {
+export function readConversation() {
   try {
-    chat.go = sessionStorage.getItem(INPUT_KEY) ?? ''
-    const kept: unknown = JSON.parse(sessionStorage.getItem(KHOA) ?? '[]')
-    chat.ds = Array.isArray(kept) ? kept.filter(isEntry) : []
+    chat.input = sessionStorage.getItem(INPUT_KEY) ?? ''
+    const kept: unknown = JSON.parse(sessionStorage.getItem(CONVERSATION_KEY) ?? '[]')
+    chat.entries = Array.isArray(kept) ? kept.filter(isEntry) : []
   } catch {
-    chat.ds = []
+    chat.entries = []
   }
   // The page was left before the answer came.
-  if (chat.ds.at(-1)?.vai === 'user') chat.ds.push({ vai: 'assistant', noi: BROKEN_ANSWER, loi: true })
+  if (chat.entries.at(-1)?.vai === 'user') chat.entries.push({ vai: 'assistant', noi: BROKEN_ANSWER, loi: true })
 }
 
 export const accountId = () => (auth.currentUser?.isAnonymous === false ? auth.currentUser.uid : '')
@@ -149,5 +149,5 @@ export const accountId = () => (auth.currentUser?.isAnonymous === false ? auth.c
 export const APP = (location.pathname.split('/').pop() || 'index').toLowerCase()
 
 /** Where the person has put the button: fractions of the window. */
-export const KHOA_VT = 'hoiai_vitri_v1'
-export const buttonWasMoved = () => !!deviceText(KHOA_VT)
+export const BUTTON_PLACE_KEY = 'hoiai_vitri_v1'
+export const buttonWasMoved = () => !!deviceText(BUTTON_PLACE_KEY)

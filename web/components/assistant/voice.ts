@@ -6,11 +6,11 @@ import { type Recogniser, recogniser } from '#utils/page/speech-recognition'
 import { readAloud, dungDoc } from './reading'
 import { panel, chat } from './state'
 
-const IM_LANG_MS = 1800 // silence that ends a question
+const SILENCE_MS = 1800 // silence that ends a question
 const QUESTION = 4 // characters behind the wake words that make one
 const WAKE = 'hoiai_goi_v1'
 const ANSWERS = 'Dạ, anh chị cần hỏi gì ạ?'
-const NGHE_LAI = 'Em chưa nghe rõ, anh chị nói lại giúp em ạ.'
+const ASK_AGAIN = 'Em chưa nghe rõ, anh chị nói lại giúp em ạ.'
 
 export const hasRecognition = () => !!recogniser()
 /** Phones make a sound whenever listening begins again: there only the mic. */
@@ -39,7 +39,7 @@ const reasons: Record<string, string> = {
 export function batMic(byWake = false, again = false) {
   if (mic) return mic.stop()
   const box = inputBox()
-  if (!hasRecognition() || chat.dang || !box) return
+  if (!hasRecognition() || chat.isBusy || !box) return
   dungGoi()
   dungDoc()
   box.blur() // phones hide their keyboard
@@ -58,7 +58,7 @@ export function batMic(byWake = false, again = false) {
     heard = true
     box.value = typed ? `${typed} ${words}` : words
     clearTimeout(silence)
-    silence = setTimeout(() => mine.stop(), IM_LANG_MS)
+    silence = setTimeout(() => mine.stop(), SILENCE_MS)
   }
   mine.onerror = ({ error }) => {
     if (reasons[error]) notify(reasons[error], 'warning')
@@ -67,14 +67,14 @@ export function batMic(byWake = false, again = false) {
     clearTimeout(silence)
     if (mic !== mine) return
     mic = undefined
-    panel.ve()
+    panel.draw()
     const question = box.value.trim()
-    if (chat.dang) return // what was said stays in the box
+    if (chat.isBusy) return // what was said stays in the box
     if (!box.isConnected) return henGoi(600)
     if (heard && question) {
       box.value = ''
-      void panel.gui(question, true)
-    } else if (byWake && !again) void readAloud(NGHE_LAI, () => setTimeout(() => batMic(true, true), 200))
+      void panel.ask(question, true)
+    } else if (byWake && !again) void readAloud(ASK_AGAIN, () => setTimeout(() => batMic(true, true), 200))
     else henGoi(600)
   }
   mic = mine
@@ -84,7 +84,7 @@ export function batMic(byWake = false, again = false) {
     console.warn('[Trợ lý AI] mic:', error)
     mic = undefined
   }
-  panel.ve()
+  panel.draw()
 }
 
 /** Nobody is listened to behind a closed panel. */
@@ -112,13 +112,13 @@ export const micButton = (): unknown =>
 
 // The wake words
 
-const goi = {
-  bat: deviceText(WAKE) === '1',
+const wakeWords = {
+  isOn: deviceText(WAKE) === '1',
   /** The pass that listens now. */
-  sr: undefined as Recogniser | undefined,
-  hen: undefined as ReturnType<typeof setTimeout> | undefined,
+  recogniser: undefined as Recogniser | undefined,
+  timer: undefined as ReturnType<typeof setTimeout> | undefined,
   /** Errors since the words were last heard. */
-  loiLien: 0,
+  errorsInARow: 0,
 }
 
 /** "Trợ lý", as recognition writes it. "AI" belongs to the name before "ơi" and at the end; elsewhere it asks "who". */
@@ -131,40 +131,49 @@ export function timGoi(said: string): string | undefined {
 }
 
 function indicate(listening: boolean) {
-  if (chat.nghe === listening) return
-  chat.nghe = listening
-  panel.ve()
+  if (chat.isListening === listening) return
+  chat.isListening = listening
+  panel.draw()
 }
 
 /** Ends listening for the wake words, and what is planned of it. */
 export function dungGoi() {
-  clearTimeout(goi.hen)
-  const open = goi.sr
-  goi.sr = undefined
+  clearTimeout(wakeWords.timer)
+  const open = wakeWords.recogniser
+  wakeWords.recogniser = undefined
   open?.abort()
   indicate(false)
 }
 
 /** Listens for the wake words, if they are switched on, after so many ms. */
 export function henGoi(ms: number) {
-  clearTimeout(goi.hen)
-  if (canAwaitWakeWords() && goi.bat) goi.hen = setTimeout(batGoi, ms)
+  clearTimeout(wakeWords.timer)
+  if (canAwaitWakeWords() && wakeWords.isOn) wakeWords.timer = setTimeout(listenOnce, ms)
 }
 
 /** One pass. */
-function batGoi() {
-  if (!canAwaitWakeWords() || !goi.bat || !chat.quyen || goi.sr || mic || chat.dang || document.hidden) return
+function listenOnce() {
+  if (
+    !canAwaitWakeWords() ||
+    !wakeWords.isOn ||
+    !chat.access ||
+    wakeWords.recogniser ||
+    mic ||
+    chat.isBusy ||
+    document.hidden
+  )
+    return
   const mine = begin({ continuous: true })
   let wait: ReturnType<typeof setTimeout> | undefined
   let called: string | undefined // what was heard so far behind the words
   const act = (question: string) => {
     clearTimeout(wait)
     called = undefined
-    if (goi.sr !== mine || chat.dang) return
-    goi.loiLien = 0
+    if (wakeWords.recogniser !== mine || chat.isBusy) return
+    wakeWords.errorsInARow = 0
     dungGoi()
-    panel.moKhung()
-    if (question.length >= QUESTION) void panel.gui(question, true)
+    panel.open()
+    if (question.length >= QUESTION) void panel.ask(question, true)
     else void readAloud(ANSWERS, () => batMic(true))
   }
   mine.onresult = ({ resultIndex, results }) => {
@@ -187,42 +196,48 @@ function batGoi() {
         'Chưa cho phép micro — đã tắt "Gọi bằng giọng nói". Bấm ổ khoá trên thanh địa chỉ ⇒ cho phép Micro rồi bật lại.',
         'warning',
       )
-    } else if (error !== 'no-speech' && error !== 'aborted') goi.loiLien++
+    } else if (error !== 'no-speech' && error !== 'aborted') wakeWords.errorsInARow++
   }
   mine.onend = () => {
-    if (goi.sr === mine && called !== undefined) act(called)
+    if (wakeWords.recogniser === mine && called !== undefined) act(called)
     clearTimeout(wait)
-    if (goi.sr !== mine) return
-    goi.sr = undefined
+    if (wakeWords.recogniser !== mine) return
+    wakeWords.recogniser = undefined
     indicate(false)
-    henGoi(goi.loiLien > 3 ? 8000 : 400)
+    henGoi(wakeWords.errorsInARow > 3 ? 8000 : 400)
   }
-  goi.sr = mine
+  wakeWords.recogniser = mine
   try {
     mine.start()
     indicate(true)
   } catch {
-    goi.sr = undefined
+    wakeWords.recogniser = undefined
     henGoi(3000)
   }
 }
 
 function keep(on: boolean) {
-  goi.bat = on
+  wakeWords.isOn = on
   keepOnDevice(WAKE, on ? '1' : undefined)
-  panel.ve()
+  panel.draw()
 }
 
-function batTatGoi() {
-  keep(!goi.bat)
-  if (goi.bat) henGoi(0)
+function switchWakeWords() {
+  keep(!wakeWords.isOn)
+  if (wakeWords.isOn) henGoi(0)
   else dungGoi()
 }
 
 /** The switch on the empty chat. */
 export const wakeSwitch = (): unknown =>
   html`<label class="form-check form-switch">
-    <input type="checkbox" class="form-check-input" role="switch" .checked=${goi.bat} @change=${batTatGoi} />
+    <input
+      type="checkbox"
+      class="form-check-input"
+      role="switch"
+      .checked=${wakeWords.isOn}
+      @change=${switchWakeWords}
+    />
     <span>Gọi bằng giọng nói: "Trợ lý ơi …"</span>
   </label>`
 

@@ -13,47 +13,47 @@ import { notify } from '#utils/notify'
 import { tenDiemTN } from '#utils/map/reception-points'
 import { callFn } from './calls'
 import { taiViec } from './news'
-import { cauAI, DICH, dayAndMonth, findingsOf, type Target, workKind } from './work-rules'
+import { cauAI, PLACES, dayAndMonth, findingsOf, type Target, workKind } from './work-rules'
 
 type View = 'viec' | 'tudien'
 
 const fresh = () => ({
   dialog: undefined as Dialog | undefined,
-  xem: 'viec' as View,
-  viec: undefined as WorkList | undefined,
-  td: undefined as Dictionary | undefined,
+  view: 'viec' as View,
+  workList: undefined as WorkList | undefined,
+  dictionary: undefined as Dictionary | undefined,
   /** The entry that is being edited. */
-  sua: '',
+  editedId: '',
   /** By item: is its analysis open? */
-  moPT: new Map<string, boolean>(),
+  openAnalyses: new Map<string, boolean>(),
   /** Counts up with each change of the dictionary: its form begins anew. */
-  lan: 0,
+  formNumber: 0,
 })
-let st = fresh()
+let state = fresh()
 
-const close = () => st.dialog?.close()
+const close = () => state.dialog?.close()
 const say = (error: unknown, otherwise: string) => notify((error as Error).message || otherwise, 'error')
 
 // ---- work items
 
 const LATE = 3 // days
 /** Only the garden's groups are reception points. */
-const shownOf = ({ id }: WorkItem) => (workKind(id)?.nhaMay ? (text: string) => text : tenDiemTN)
+const shownOf = ({ id }: WorkItem) => (workKind(id)?.isOfFactory ? (text: string) => text : tenDiemTN)
 
-function moDich(target: Target) {
-  const { app, q } = DICH[target]
+function goToData(target: Target) {
+  const { app, query } = PLACES[target]
   close()
-  if (modules.navigateToApp) modules.navigateToApp(app, q)
-  else location.assign(`app-${app}${q}`)
+  if (modules.navigateToApp) modules.navigateToApp(app, query)
+  else location.assign(`app-${app}${query}`)
 }
 
-function hoiTroLy(item: WorkItem) {
+function askAssistant(item: WorkItem) {
   if (!modules.HoiAI) return
   close()
   modules.HoiAI.hoiNgay(cauAI(item))
 }
 
-async function baoXong({ id }: WorkItem) {
+async function reportDone({ id }: WorkItem) {
   const sure = await ask({
     title: 'Xác nhận ĐÃ SỬA xong dữ liệu của việc này?',
     text: 'Lần quét sáng mai nếu dữ liệu vẫn còn sai, việc sẽ tự mở lại.',
@@ -71,9 +71,13 @@ async function baoXong({ id }: WorkItem) {
 
 const ofAll = (lines: number, count: number) => `${lines}${count > lines ? ` / ${count}` : ''}`
 
-function vePhanTich(item: WorkItem, lines: readonly string[]) {
+function analysis(item: WorkItem, lines: readonly string[]) {
   const kind = workKind(item.id)
-  const askButton = html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => hoiTroLy(item)}>
+  const askButton = html`<button
+    type="button"
+    class="btn btn-sm btn-outline-secondary"
+    @click=${() => askAssistant(item)}
+  >
     Nhờ Trợ lý phân tích sâu
   </button>`
   if (!kind)
@@ -81,7 +85,7 @@ function vePhanTich(item: WorkItem, lines: readonly string[]) {
       ${askButton}`
   const findings = findingsOf(item, lines)
   return html`<h4>Nghĩa là gì</h4>
-    <p>${unsafeHTML(kind.nghia)}</p>
+    <p>${unsafeHTML(kind.meaning)}</p>
     ${
       findings.length
         ? html`<h4>Nhận định từ số liệu</h4>
@@ -98,13 +102,13 @@ function vePhanTich(item: WorkItem, lines: readonly string[]) {
             </ul>`
         : nothing
     }
-    <h4>Cần làm — ${kind.ai}</h4>
+    <h4>Cần làm — ${kind.whose}</h4>
     <ol>
-      ${kind.buoc.map((text) => html`<li>${unsafeHTML(text)}</li>`)}
+      ${kind.steps.map((text) => html`<li>${unsafeHTML(text)}</li>`)}
     </ol>
     <div class="hoiai-nutnho">
-      <button type="button" class="btn btn-sm btn-primary" @click=${() => moDich(kind.dich)}>
-        Mở ${DICH[kind.dich].ten} →
+      <button type="button" class="btn btn-sm btn-primary" @click=${() => goToData(kind.target)}>
+        Mở ${PLACES[kind.target].name} →
       </button>
       ${askButton}
     </div>`
@@ -114,9 +118,9 @@ function card(item: WorkItem) {
   const { id, trangThai, tieuDe, donVi, so, suaDuoc, xuLy, noiBat, tuNgay, moTu, soNgay, khungNgay, moLai } = item
   const shown = shownOf(item)
   const lines = item.chiTiet.map(shown)
-  const open = !!st.moPT.get(id)
+  const open = !!state.openAnalyses.get(id)
   const toggle = () => {
-    st.moPT.set(id, !open)
+    state.openAnalyses.set(id, !open)
     redraw()
   }
   return html`<article class="card p-3 mb-2">
@@ -128,7 +132,7 @@ function card(item: WorkItem) {
       ${
         trangThai === 'mo' && suaDuoc
           ? html`<div>
-              ${busyButton('Đã xử lý', () => baoXong(item), { look: 'btn btn-sm btn-primary', busy: 'Đang ghi…' })}
+              ${busyButton('Đã xử lý', () => reportDone(item), { look: 'btn btn-sm btn-primary', busy: 'Đang ghi…' })}
             </div>`
           : nothing
       }
@@ -153,7 +157,7 @@ function card(item: WorkItem) {
     </div>
     ${
       open
-        ? html`<div class="hoiai-pt">${vePhanTich(item, lines)}</div>`
+        ? html`<div class="hoiai-pt">${analysis(item, lines)}</div>`
         : lines.length
           ? html`<details>
               <summary>Xem chi tiết (${ofAll(lines.length, so)})</summary>
@@ -172,11 +176,11 @@ function section(title: string, items: readonly WorkItem[]) {
     ${repeat(items, ({ id }) => id, card)}`
 }
 
-function veViec() {
-  if (!st.viec) return html`<p>Đang tải…</p>`
-  const { ds, lanhDao } = st.viec
+function workView() {
+  if (!state.workList) return html`<p>Đang tải…</p>`
+  const { ds, lanhDao } = state.workList
   const open = ds.filter(({ trangThai }) => trangThai === 'mo')
-  if (open[0] && !st.moPT.size) st.moPT.set(open[0].id, true)
+  if (open[0] && !state.openAnalyses.size) state.openAnalyses.set(open[0].id, true)
   const whose = lanhDao
     ? html`Anh/chị đang xem việc của <b>mọi đơn vị</b>; số ngày tồn cho thấy đơn vị nào xử lý chậm.`
     : html`Đây là việc của đơn vị anh/chị. Sửa dữ liệu xong thì bấm <b>Đã xử lý</b>.`
@@ -191,67 +195,67 @@ function veViec() {
 }
 
 async function loadWork() {
-  const mine = st
+  const mine = state
   try {
     const list = await taiViec()
-    if (mine !== st) return
-    st.viec = list
+    if (mine !== state) return
+    state.workList = list
     redraw()
   } catch (error) {
-    if (mine === st) say(error, 'Không tải được danh sách việc.')
+    if (mine === state) say(error, 'Không tải được danh sách việc.')
   }
 }
 
 // ---- the dictionary
 
 const field = (name: string) =>
-  st.dialog?.element.querySelector<HTMLInputElement | HTMLTextAreaElement>(`[name="${name}"]`)
+  state.dialog?.element.querySelector<HTMLInputElement | HTMLTextAreaElement>(`[name="${name}"]`)
 
-async function guiTd(request: TermRequest) {
-  const mine = st
+async function sendTerm(request: TermRequest) {
+  const mine = state
   let answer: Dictionary
   try {
     answer = await callFn<Dictionary>('hoiAI', { tuDien: request })
   } catch (error) {
     return say(error, 'Không lưu được.')
   }
-  if (mine !== st) return
-  st.td = answer
-  st.sua = ''
-  st.lan++
-  if (st.dialog) st.dialog.changed = false
+  if (mine !== state) return
+  state.dictionary = answer
+  state.editedId = ''
+  state.formNumber++
+  if (state.dialog) state.dialog.changed = false
   redraw()
   notify('Đã lưu từ điển — AI áp dụng từ câu hỏi kế tiếp.', 'success')
 }
 
 const save = () =>
-  guiTd({
+  sendTerm({
     lenh: 'luu',
-    id: st.sua,
+    id: state.editedId,
     tu: field('tu')?.value ?? '',
     giaiThich: field('giaiThich')?.value ?? '',
-    truoc: st.td?.muc.find(({ id }) => id === st.sua)?.giaiThich,
+    truoc: state.dictionary?.muc.find(({ id }) => id === state.editedId)?.giaiThich,
   })
 
 async function remove(id: string) {
   if (await ask({ title: 'Xoá mục này khỏi từ điển?', yes: 'Xoá mục', no: 'Giữ lại', danger: true }))
-    await guiTd({ lenh: 'xoa', id })
+    await sendTerm({ lenh: 'xoa', id })
 }
 
 function edit(id: string) {
-  st.sua = id
-  st.lan++
-  if (st.dialog) st.dialog.changed = false
+  state.editedId = id
+  state.formNumber++
+  if (state.dialog) state.dialog.changed = false
   redraw()
   requestAnimationFrame(() => id && field('tu')?.focus())
 }
 
 function termForm({ muc }: Dictionary) {
-  const { tu = '', giaiThich = '' } = muc.find(({ id }) => id === st.sua) ?? {}
+  const { tu = '', giaiThich = '' } = muc.find(({ id }) => id === state.editedId) ?? {}
   return keyed(
-    st.lan,
+    state.formNumber,
     html`<div class="card p-3 mb-3">
-      <label class="form-label" for="hoiai-tu">${st.sua ? 'Sửa từ' : 'Thêm từ'}</label>
+      <label class="form-label" for="hoiai-tu">${state.editedId ? 'Sửa từ' : 'Thêm từ'}</label>
       <input class="form-control mb-2" id="hoiai-tu" name="tu" maxlength="100" .defaultValue=${tu} />
       <label class="form-label" for="hoiai-giaithich">Giải thích</label>
       <textarea
@@ -264,21 +268,22 @@ function termForm({ muc }: Dictionary) {
       ></textarea>
       <div class="hoiai-nutnho">
         ${busyButton('Lưu mục', save, { look: 'btn btn-sm btn-primary' })}
-        ${st.sua ? button('Hủy', () => edit(''), { look: 'btn btn-sm btn-outline-secondary' }) : nothing}
+        ${state.editedId ? button('Hủy', () => edit(''), { look: 'btn btn-sm btn-outline-secondary' }) : nothing}
       </div>
     </div>`,
   )
 }
 
-function veTuDien() {
-  const { td } = st
-  if (!td) return skeleton()
+function dictionaryView() {
+  const { dictionary } = state
+  if (!dictionary) return skeleton()
   return html`<p>
-      Từ ngữ riêng của công ty: trợ lý dùng khi trả lời${td.suaDuoc ? '' : '. Quản trị viên sửa danh sách này'}.
+      Từ ngữ riêng của công ty: trợ lý dùng khi trả lời${dictionary.suaDuoc ? '' : '. Quản trị viên sửa danh sách này'}.
     </p>
-    ${td.suaDuoc ? termForm(td) : nothing} ${td.muc.length ? nothing : empty('Từ điển chưa có mục nào.')}
+    ${dictionary.suaDuoc ? termForm(dictionary) : nothing}
+    ${dictionary.muc.length ? nothing : empty('Từ điển chưa có mục nào.')}
     ${repeat(
-      td.muc,
+      dictionary.muc,
       ({ id }) => id,
       ({ id, tu, giaiThich }) =>
         html`<div class="d-flex gap-2 py-2 border-bottom">
@@ -287,7 +292,7 @@ function veTuDien() {
             <div class="k-lines">${giaiThich}</div>
           </div>
           ${
-            td.suaDuoc
+            dictionary.suaDuoc
               ? html`<div class="text-nowrap">
                   <button type="button" class="btn btn-sm btn-link" aria-label="Sửa ${tu}" @click=${() => edit(id)}>
                     Sửa
@@ -301,22 +306,22 @@ function veTuDien() {
 }
 
 async function loadTerms() {
-  const mine = st
+  const mine = state
   try {
     const answer = await callFn<Dictionary>('hoiAI', { tuDien: { lenh: 'ds' } })
-    if (mine !== st) return
-    st.td = answer
+    if (mine !== state) return
+    state.dictionary = answer
     redraw()
   } catch (error) {
-    if (mine === st) say(error, 'Không tải được từ điển.')
+    if (mine === state) say(error, 'Không tải được từ điển.')
   }
 }
 
 // ---- the dialog
 
-function khung(title: string, body: () => unknown) {
+function openWith(title: string, body: () => unknown) {
   close()
-  const mine = st
+  const mine = state
   const dialog = openDialog({
     title,
     body,
@@ -327,18 +332,18 @@ function khung(title: string, body: () => unknown) {
       if (mine.dialog === dialog) mine.dialog = undefined
     },
   })
-  st.dialog = dialog
+  state.dialog = dialog
 }
 
 export const HoiAIViec = {
   mo(xem: View) {
-    st.xem = xem
+    state.view = xem
     if (xem === 'tudien') {
-      st.sua = ''
-      khung('📖 Từ điển nghiệp vụ', veTuDien)
+      state.editedId = ''
+      openWith('📖 Từ điển nghiệp vụ', dictionaryView)
       void loadTerms()
     } else {
-      khung('✅ Việc cần xử lý', veViec)
+      openWith('✅ Việc cần xử lý', workView)
       void loadWork()
     }
   },
@@ -346,7 +351,7 @@ export const HoiAIViec = {
 
 document.addEventListener('hoiai:doinguoi', () => {
   close()
-  st = fresh()
+  state = fresh()
 })
 
 if (modules.HoiAI?._noi) publish({ HoiAIViec })
