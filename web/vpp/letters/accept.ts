@@ -23,9 +23,9 @@ import { chosenSession, findDuplicates, isReady, type Letter, letters, matchAgai
  * One line for each product; what the clerk dropped stays out. The quantity was signed for the unit of the order, or of the
  * letter: the catalogue may count by another one, or does so since. Five pieces and two boxes in one letter stay two lines.
  */
-function acceptedLines({ dong }: Pick<Letter, 'dong'>, ordered: readonly OrderLine[] = []): OrderLine[] {
+function acceptedLines(letter: Pick<Letter, 'lines'>, ordered: readonly OrderLine[] = []): OrderLine[] {
   const lines = new Map<string, OrderLine>()
-  const kept = dong.filter(({ bo, productId }) => !bo && productId)
+  const kept = letter.lines.filter(({ isDropped, productId }) => !isDropped && productId)
   for (const { productId, ten, dvt, sl } of kept) {
     const product = allProducts.find(({ id }) => id === productId)
     const name = product?.name ?? ten
@@ -40,15 +40,15 @@ function acceptedLines({ dong }: Pick<Letter, 'dong'>, ordered: readonly OrderLi
   return [...lines.values()]
 }
 
-function signedLetter({ kq, ten, model }: Letter) {
+function signedLetter({ reading, fileName, model }: Letter) {
   const { id: nhanBoi, name: nhanBoiTen } = myRecord()
-  return { ...keptOf(kq!), tep: ten, model, nhanLuc: thisMoment().toISOString(), nhanBoi, nhanBoiTen }
+  return { ...keptOf(reading!), tep: fileName, model, nhanLuc: thisMoment().toISOString(), nhanBoi, nhanBoiTen }
 }
 
 /** Who drew the letter up, when only one colleague of the department has that name. */
-function requesterOf({ kq, donVi }: Letter) {
-  const name = kq!.nguoi_lap
-  const found = allPersonnel.filter((one) => one.department === donVi && unaccented(one.name) === unaccented(name))
+function requesterOf({ reading, department }: Letter) {
+  const name = reading!.nguoi_lap
+  const found = allPersonnel.filter((one) => one.department === department && unaccented(one.name) === unaccented(name))
   return { requesterId: found.length === 1 ? found[0]!.id : '', requesterName: found[0]?.name ?? name }
 }
 
@@ -60,34 +60,34 @@ async function keepFile({ hash, file }: Letter) {
 }
 
 async function store(letter: Letter) {
-  const { donVi, hash, kq, donKhop, newId } = letter
+  const { department, hash, reading, orderId, newId } = letter
   await keepFile(letter)
   const taken = (items: OrderLine[]) => ({
     status: TT_SAU_KY,
     items,
     itemCount: countOf(items),
-    department: donVi,
+    department,
     vbHash: hash,
-    vbSo: kq!.so_van_ban,
+    vbSo: reading!.so_van_ban,
     vanBanKy: signedLetter(letter),
   })
-  const units = allDepartments.filter(({ name }) => name === donVi)
+  const units = allDepartments.filter(({ name }) => name === department)
   const departmentId = units.length === 1 ? units[0]!.id : undefined // of two departments of one name nobody knows which
   const entry = (items: OrderLine[], stored?: SupplyOrder) =>
     historyEntry('approved', {
       level: 'Văn thư',
-      notes: `Nhận văn bản đã ký${kq!.so_van_ban ? ` số ${kq!.so_van_ban}` : ''}`,
+      notes: `Nhận văn bản đã ký${reading!.so_van_ban ? ` số ${reading!.so_van_ban}` : ''}`,
       changes: stored ? calculateItemChanges(stored.items, items) : null,
       oldStatus: stored?.status ?? '',
       newStatus: TT_SAU_KY,
     })
-  if (donKhop !== 'moi') {
+  if (orderId !== 'moi') {
     let code = ''
-    await takeStep(donKhop, (stored) => {
+    await takeStep(orderId, (stored) => {
       if (!TT_CHO_VAN_BAN.includes(stored.status)) return 'Đơn này không còn chờ văn bản ký: có thể đã nhận ở máy khác.'
       code = codeOf(stored)
       // Of two departments of one name the order itself knows which it is.
-      const unit = stored.department === donVi ? stored.departmentId : departmentId
+      const unit = stored.department === department ? stored.departmentId : departmentId
       const items = acceptedLines(letter, stored.items)
       const history = arrayUnion(entry(items, stored))
       return { ...taken(items), departmentId: unit ?? departmentId ?? deleteField(), history }
@@ -96,7 +96,7 @@ async function store(letter: Letter) {
   }
   const { id: sessionId = '', name: sessionName = '' } = chosenSession() ?? {}
   const items = acceptedLines(letter)
-  const maDK = await freeCode(kq!.ma_dk)
+  const maDK = await freeCode(reading!.ma_dk)
   const place = doc(db, SUPPLY_ORDERS, newId)
   const now = serverTimestamp()
   await runTransaction(db, async (transaction) => {
@@ -118,21 +118,21 @@ async function store(letter: Letter) {
 export async function vbXacNhan(position: number) {
   const letter = letters[position]
   if (!letter || !isReady(letter)) return
-  letter.trangThai = 'luu'
+  letter.state = 'saving'
   redraw()
   try {
     await findDuplicates(letter)
-    letter.trangThai = 'xong'
+    letter.state = 'read'
     tinhLai(letter)
     if (!isReady(letter)) return showToast('Văn bản này vừa được nhận ở máy khác', 'warning')
-    letter.trangThai = 'luu'
-    letter.maDon = await store(letter)
-    letter.trangThai = 'da-nhan'
-    for (const twin of letters) if (twin !== letter && twin.hash === letter.hash) twin.trungTep = letter.maDon
-    showToast(`Đã nhận văn bản — đơn ${letter.maDon}`, 'success')
+    letter.state = 'saving'
+    letter.acceptedInto = await store(letter)
+    letter.state = 'accepted'
+    for (const twin of letters) if (twin !== letter && twin.hash === letter.hash) twin.orderOfFile = letter.acceptedInto
+    showToast(`Đã nhận văn bản — đơn ${letter.acceptedInto}`, 'success')
   } catch (error) {
     console.error('[VPP]', error)
-    letter.trangThai = 'xong'
+    letter.state = 'read'
     showToast(`Lỗi nhận văn bản: ${reasonOf(error)}`, 'error')
   }
   await vbTaiDonCho()
@@ -141,7 +141,7 @@ export async function vbXacNhan(position: number) {
 
 /** An order that had taken a letter by mistake may have been deleted meanwhile: the letter is free for the right one. */
 async function lookAgain() {
-  const read = letters.filter(({ trangThai }) => trangThai === 'xong')
+  const read = letters.filter(({ state }) => state === 'read')
   const failed = (error: unknown) => console.error('[VPP]', error)
   await Promise.all([vbTaiDonCho(), ...read.map((letter) => findDuplicates(letter).catch(failed))])
   matchAgain()

@@ -17,7 +17,7 @@ import { letters, vbGoiY } from './batch'
 import { khoaTen } from './core/matching'
 
 export function vbThemSP(letter: number, line: number) {
-  const one = letters[letter]?.dong[line]
+  const one = letters[letter]?.lines[line]
   if (!one) return
   const id = newCode()
   openDialog({
@@ -31,12 +31,12 @@ export function vbThemSP(letter: number, line: number) {
         <label class="form-label k-req" for="vbDvtSP">Đơn vị tính</label>
         <input class="form-control mb-2" id="vbDvtSP" .defaultValue=${one.dvt} />
         ${selectField('vbNhomSP', 'Nhóm', choices(Object.keys(NHOM_SP)))}`,
-    save: { label: '💾 Lưu & chọn cho dòng này', run: () => vbLuuSP(letter, line, id) },
+    save: { label: '💾 Lưu & chọn cho dòng này', run: () => saveProduct(letter, line, id) },
   })
 }
 
 /** False: the dialog stays open. */
-async function vbLuuSP(letter: number, line: number, id: string) {
+async function saveProduct(letter: number, line: number, id: string) {
   const [name, unit] = [typed('vbTenSP'), typed('vbDvtSP')]
   if (!name || !unit) {
     showToast('Điền tên và đơn vị tính', 'warning')

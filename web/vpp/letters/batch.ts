@@ -38,46 +38,46 @@ import {
 export interface Line extends LetterLine {
   dvt: string
   ghiChu: string
-  /** How the product was found: also "chon-tay" by the clerk, "ngoai" outside the catalogue. */
-  cach: '' | 'goi-khac' | 'trung-ten' | 'chon-tay' | 'ngoai'
-  goiY: { id: string; diem: number }[]
+  /** How the product was found: also "clerk", who chose it, and "outside" the catalogue. */
+  foundBy: '' | 'other-name' | 'name' | 'clerk' | 'outside'
+  suggestions: { id: string; likeness: number }[]
   /** Dropped by the clerk. */
-  bo: boolean
+  isDropped: boolean
   /** Added by him. */
-  tay?: boolean
+  isTyped?: boolean
 }
 
-export type State = 'cho' | 'doc' | 'xong' | 'loi' | 'luu' | 'da-nhan' | 'bo'
+export type State = 'waiting' | 'reading' | 'read' | 'failed' | 'saving' | 'accepted' | 'dropped'
 
 export interface Letter {
   /** Of the order that it becomes when none waits for it: sent twice it is stored once. */
   newId: string
   file: File
-  ten: string
+  fileName: string
   /** For the preview. */
   url: string
-  trangThai: State
+  state: State
   hash: string
-  kq?: Reading
+  reading?: Reading
   /** The clerk types what he reads: the AI could not. */
-  tay?: boolean
+  isTyped?: boolean
   model: string
   /** Name of the department, '' when none was found. */
-  donVi: string
-  dong: Line[]
-  trungTep: string
-  trungSo: string
-  trungMa: string
+  department: string
+  lines: Line[]
+  orderOfFile: string
+  orderOfNumber: string
+  orderOfCode: string
   /** Orders of the same year with the letter's number: departments number their letters themselves. */
-  cungSo: SupplyOrder[]
+  ordersOfNumber: SupplyOrder[]
   /** Id of the waiting order, or "moi"; '' while the clerk has to choose. */
-  donKhop: string
-  khopTheo: '' | 'ma' | 'phong'
-  soSanh: Comparison | null
-  canhBao: Check[]
-  loi: string
+  orderId: string
+  matchedBy: '' | 'code' | 'department'
+  comparison: Comparison | null
+  checks: Check[]
+  problem: string
   /** Code of the order that it was accepted into. */
-  maDon: string
+  acceptedInto: string
 }
 
 export const letters: Letter[] = []
@@ -114,48 +114,48 @@ export function themTep(files: readonly File[]) {
     else letters.push(newLetter(file))
   }
   redraw()
-  void docHangDoi()
+  void readNext()
 }
 
 const newLetter = (file: File): Letter => ({
   newId: newCode(),
   file,
-  ten: file.name,
+  fileName: file.name,
   url: URL.createObjectURL(shownAs(file)),
-  trangThai: 'cho',
+  state: 'waiting',
   hash: '',
   model: '',
-  donVi: '',
-  dong: [],
-  trungTep: '',
-  trungSo: '',
-  trungMa: '',
-  cungSo: [],
-  donKhop: 'moi',
-  khopTheo: '',
-  soSanh: null,
-  canhBao: [],
-  loi: '',
-  maDon: '',
+  department: '',
+  lines: [],
+  orderOfFile: '',
+  orderOfNumber: '',
+  orderOfCode: '',
+  ordersOfNumber: [],
+  orderId: 'moi',
+  matchedBy: '',
+  comparison: null,
+  checks: [],
+  problem: '',
+  acceptedInto: '',
 })
 
 const AT_ONCE = 2
 let readers = 0
 
-async function docHangDoi(): Promise<void> {
-  const next = letters.find(({ trangThai }) => trangThai === 'cho')
+async function readNext(): Promise<void> {
+  const next = letters.find(({ state }) => state === 'waiting')
   if (!next || readers >= AT_ONCE) return
   readers++
-  next.trangThai = 'doc' // taken: the second reader looks for another one
-  void docHangDoi()
-  await docMot(next)
+  next.state = 'reading' // taken: the second reader looks for another one
+  void readNext()
+  await readLetter(next)
   readers--
-  return docHangDoi()
+  return readNext()
 }
 
 // ---- reading
 
-async function docMot(letter: Letter) {
+async function readLetter(letter: Letter) {
   redraw()
   try {
     const { file } = letter
@@ -170,17 +170,21 @@ async function docMot(letter: Letter) {
       thinkingBudget: 1024,
     })
     const result = chuanHoaKetQuaAI(jsonInText(answer))
-    const donVi = khopDonVi(result.don_vi, allDepartments)?.name ?? ''
-    const dong = result.mat_hang.map((one): Line => ({ ...one, ...khopSanPham(one.ten, allProducts), bo: false }))
-    Object.assign(letter, { kq: result, model: answer.model ?? '', donVi, dong })
+    const department = khopDonVi(result.don_vi, allDepartments)?.name ?? ''
+    const lines = result.mat_hang.map((one): Line => ({
+      ...one,
+      ...khopSanPham(one.ten, allProducts),
+      isDropped: false,
+    }))
+    Object.assign(letter, { reading: result, model: answer.model ?? '', department, lines })
     // Its order may have been sent while the tab was open.
     await Promise.all([findDuplicates(letter), vbTaiDonCho()])
     matchOrder(letter)
-    if ((letter.trangThai as State) !== 'bo') letter.trangThai = 'xong'
+    if ((letter.state as State) !== 'dropped') letter.state = 'read'
   } catch (error) {
     console.error('[VPP] đọc văn bản:', error)
-    if ((letter.trangThai as State) !== 'bo') letter.trangThai = 'loi'
-    letter.loi = reasonOf(error)
+    if ((letter.state as State) !== 'dropped') letter.state = 'failed'
+    letter.problem = reasonOf(error)
   }
   matchAgain()
   redraw()
@@ -190,7 +194,7 @@ const codeIn = (order?: SupplyOrder) => (order ? codeOf(order) : '')
 
 /** Asked again right before the acceptance: another clerk may have been faster. */
 export async function findDuplicates(letter: Letter) {
-  const { hash, kq } = letter
+  const { hash, reading } = letter
   const holding = async (field: string, value = '') => {
     if (!value) return []
     const { docs } = await getDocsFromServer(query(collection(db, SUPPLY_ORDERS), where(field, '==', value)))
@@ -198,13 +202,13 @@ export async function findDuplicates(letter: Letter) {
   }
   const [files, numbers, codes] = await Promise.all([
     holding('vbHash', hash),
-    holding('vbSo', kq?.so_van_ban),
-    holding('maDK', kq?.ma_dk),
+    holding('vbSo', reading?.so_van_ban),
+    holding('maDK', reading?.ma_dk),
   ])
-  letter.trungTep = codeIn(files[0])
-  letter.trungMa = codeIn(codes.find(({ vanBanKy }) => vanBanKy))
-  const year = (docNgayVN(kq?.ngay_van_ban ?? '') || today()).slice(0, 4)
-  letter.cungSo = numbers.filter((order) => yearOfLetter(order) === year)
+  letter.orderOfFile = codeIn(files[0])
+  letter.orderOfCode = codeIn(codes.find(({ vanBanKy }) => vanBanKy))
+  const year = (docNgayVN(reading?.ngay_van_ban ?? '') || today()).slice(0, 4)
+  letter.ordersOfNumber = numbers.filter((order) => yearOfLetter(order) === year)
 }
 
 /** Also where the department has got another name since the order was sent. */
@@ -215,41 +219,51 @@ const isOfUnit = (order: SupplyOrder, name: string) => {
 
 /** By its code; without one, the one order that waits for the letter's department. A code means no other order. */
 function matchOrder(letter: Letter, byCode = true) {
-  const { kq } = letter
-  const coded = byCode && kq?.ma_dk ? waiting.find(({ maDK }) => maDK === kq.ma_dk) : undefined
-  const ofDepartment = waiting.filter((order) => isOfUnit(order, letter.donVi))
+  const { reading } = letter
+  const coded = byCode && reading?.ma_dk ? waiting.find(({ maDK }) => maDK === reading.ma_dk) : undefined
+  const ofDepartment = waiting.filter((order) => isOfUnit(order, letter.department))
   if (coded) {
-    Object.assign(letter, { donKhop: coded.id, khopTheo: 'ma', donVi: letter.donVi || coded.department })
-  } else if (kq?.ma_dk) {
-    Object.assign(letter, { donKhop: '', khopTheo: '' })
+    Object.assign(letter, { orderId: coded.id, matchedBy: 'code', department: letter.department || coded.department })
+  } else if (reading?.ma_dk) {
+    Object.assign(letter, { orderId: '', matchedBy: '' })
   } else if (ofDepartment.length === 1) {
-    Object.assign(letter, { donKhop: ofDepartment[0]!.id, khopTheo: 'phong' })
-  } else Object.assign(letter, { donKhop: 'moi', khopTheo: '' })
+    Object.assign(letter, { orderId: ofDepartment[0]!.id, matchedBy: 'department' })
+  } else Object.assign(letter, { orderId: 'moi', matchedBy: '' })
   takeFromOrder(letter)
 }
 
-const emptyLine = (): Line => ({ ten: '', dvt: '', sl: 0, ghiChu: '', productId: null, cach: '', goiY: [], bo: false })
+const emptyLine = (): Line => ({
+  ten: '',
+  dvt: '',
+  sl: 0,
+  ghiChu: '',
+  productId: null,
+  foundBy: '',
+  suggestions: [],
+  isDropped: false,
+})
 /** Nobody has typed anything else than what the order before says. */
-const isAsOrdered = ({ dong, soSanh }: Letter) =>
-  !dong.length || (!!soSanh && !soSanh.khac.length && !soSanh.them.length && !soSanh.thieu.length)
+const isAsOrdered = ({ lines, comparison }: Letter) =>
+  !lines.length ||
+  (!!comparison && !comparison.changed.length && !comparison.added.length && !comparison.missing.length)
 
 /**
  * The letter was printed from its order: its lines are that order's products, also when the catalogue has renamed, paused or
  * deleted them since, or has another one of nearly the same name.
  */
 function takeFromOrder(letter: Letter) {
-  const items = waiting.find(({ id }) => id === letter.donKhop)?.items ?? []
-  if (letter.tay && items.length && isAsOrdered(letter))
-    letter.dong = items.map(({ name, productName, unit, quantity }) => ({
+  const items = waiting.find(({ id }) => id === letter.orderId)?.items ?? []
+  if (letter.isTyped && items.length && isAsOrdered(letter))
+    letter.lines = items.map(({ name, productName, unit, quantity }) => ({
       ...emptyLine(),
       ten: name || productName || '',
       dvt: unit,
       sl: quantity,
     }))
-  for (const line of letter.dong) {
-    if (line.cach === 'chon-tay' || line.cach === 'ngoai') continue
+  for (const line of letter.lines) {
+    if (line.foundBy === 'clerk' || line.foundBy === 'outside') continue
     const own = items.find(({ name, productName }) => khoaTen(name || productName) === khoaTen(line.ten))
-    if (own?.productId) Object.assign(line, { productId: own.productId, cach: 'trung-ten', goiY: [] })
+    if (own?.productId) Object.assign(line, { productId: own.productId, foundBy: 'name', suggestions: [] })
   }
 }
 
@@ -260,44 +274,49 @@ function takeFromOrder(letter: Letter) {
 const hasTwin = (letter: Letter) =>
   letters
     .slice(0, letters.indexOf(letter))
-    .some(({ hash, trangThai }) => hash === letter.hash && trangThai !== 'bo' && trangThai !== 'da-nhan')
+    .some(({ hash, state }) => hash === letter.hash && state !== 'dropped' && state !== 'accepted')
 
 /** What follows from the letter as it stands, after every change to it. */
 export function tinhLai(letter: Letter) {
-  const { kq, dong, donKhop } = letter
-  const order = waiting.find(({ id }) => id === donKhop)
-  if (kq) {
-    if (letter.tay) kq.mat_hang = dong.flatMap(({ ten, dvt, sl, ghiChu, bo }) => (bo ? [] : { ten, dvt, sl, ghiChu }))
-    letter.trungSo = codeIn(letter.cungSo.find((one) => isOfUnit(one, letter.donVi)))
-    letter.soSanh = order
+  const { reading, lines, orderId } = letter
+  const order = waiting.find(({ id }) => id === orderId)
+  if (reading) {
+    if (letter.isTyped)
+      reading.mat_hang = lines.flatMap(({ ten, dvt, sl, ghiChu, isDropped }) =>
+        isDropped ? [] : { ten, dvt, sl, ghiChu },
+      )
+    letter.orderOfNumber = codeIn(letter.ordersOfNumber.find((one) => isOfUnit(one, letter.department)))
+    letter.comparison = order
       ? soVoiDon(
-          dong.filter(({ productId, bo }) => productId && !bo),
+          lines.filter(({ productId, isDropped }) => productId && !isDropped),
           order.items,
         )
       : null
-    const trungTep = letter.trungTep || (hasTwin(letter) ? 'trong lô này' : '')
-    letter.canhBao = canhBaoVanBan({ ...letter, kq, trungTep }, chosenSession())
-    if (!donKhop && !letter.trungMa)
-      letter.canhBao.push({ muc: 'chan', text: 'Chọn đơn đăng ký của văn bản này, hoặc tạo đơn mới từ văn bản' })
-    const tell = (text: string) => letter.canhBao.push({ muc: 'luu-y', text })
-    if (kq.ma_dk && !waiting.some(({ maDK }) => maDK === kq.ma_dk))
-      tell(`Văn bản có mã ${kq.ma_dk} nhưng không thấy đơn đang chờ mang mã này (đơn đã nhận rồi, hoặc bị xoá)`)
-    if (order && letter.donVi && !isOfUnit(order, letter.donVi))
-      tell(`Đơn ${codeOf(order)} là của "${order.department}", văn bản của "${letter.donVi}" — kiểm lại đơn và đơn vị`)
-    const recounted = dong.flatMap(({ productId, ten, dvt, bo }) => {
+    const orderOfFile = letter.orderOfFile || (hasTwin(letter) ? 'trong lô này' : '')
+    letter.checks = canhBaoVanBan({ ...letter, reading, orderOfFile }, chosenSession())
+    if (!orderId && !letter.orderOfCode)
+      letter.checks.push({ kind: 'blocks', text: 'Chọn đơn đăng ký của văn bản này, hoặc tạo đơn mới từ văn bản' })
+    const tell = (text: string) => letter.checks.push({ kind: 'informs', text })
+    if (reading.ma_dk && !waiting.some(({ maDK }) => maDK === reading.ma_dk))
+      tell(`Văn bản có mã ${reading.ma_dk} nhưng không thấy đơn đang chờ mang mã này (đơn đã nhận rồi, hoặc bị xoá)`)
+    if (order && letter.department && !isOfUnit(order, letter.department))
+      tell(
+        `Đơn ${codeOf(order)} là của "${order.department}", văn bản của "${letter.department}" — kiểm lại đơn và đơn vị`,
+      )
+    const recounted = lines.flatMap(({ productId, ten, dvt, isDropped }) => {
       const unit = order?.items.find((one) => one.productId === productId)?.unit
-      return bo || areCountedAlike(dvt, unit) ? [] : `${ten} (văn bản: ${dvt}, đơn: ${unit})`
+      return isDropped || areCountedAlike(dvt, unit) ? [] : `${ten} (văn bản: ${dvt}, đơn: ${unit})`
     })
     if (recounted.length) tell(`Đơn vị tính khác đơn đã đăng ký, xem lại số lượng: ${recounted.join('; ')}`)
-    const others = donKhop === 'moi' ? waiting.filter((one) => isOfUnit(one, letter.donVi)).length : 0
+    const others = orderId === 'moi' ? waiting.filter((one) => isOfUnit(one, letter.department)).length : 0
     if (others)
-      tell(`${letter.donVi} có ${others} đơn đang chờ văn bản ký — chọn đơn của văn bản này, kẻo cấp hàng hai lần`)
+      tell(`${letter.department} có ${others} đơn đang chờ văn bản ký — chọn đơn của văn bản này, kẻo cấp hàng hai lần`)
     // In January letters of the old year's session still come in, while the new one is chosen.
-    const session = donKhop === 'moi' ? chosenSession() : undefined
-    const day = docNgayVN(kq.ngay_van_ban)
+    const session = orderId === 'moi' ? chosenSession() : undefined
+    const day = docNgayVN(reading.ngay_van_ban)
     if (session && day && day < dayOf(session.startDate))
       tell(`Văn bản có trước khi đợt "${session.name}" mở, đơn mới sẽ vào đợt này — nếu là của đợt trước, chọn lại đợt`)
-    if (letter.khopTheo === 'phong')
+    if (letter.matchedBy === 'department')
       tell('Văn bản không có mã đăng ký — app ghép với đơn đang chờ DUY NHẤT của đơn vị này, kiểm lại')
   }
   redraw()
@@ -306,19 +325,18 @@ export function tinhLai(letter: Letter) {
 /** The list of waiting orders has changed: the clerk chooses for letters whose order no longer waits. */
 export function matchAgain() {
   for (const letter of letters)
-    if (letter.trangThai === 'xong') {
-      if (letter.donKhop !== 'moi' && !waiting.some(({ id }) => id === letter.donKhop))
-        Object.assign(letter, { donKhop: '', khopTheo: '' })
+    if (letter.state === 'read') {
+      if (letter.orderId !== 'moi' && !waiting.some(({ id }) => id === letter.orderId))
+        Object.assign(letter, { orderId: '', matchedBy: '' })
       tinhLai(letter)
     }
 }
 
-export const isReady = ({ trangThai, canhBao }: Letter) =>
-  trangThai === 'xong' && !canhBao.some(({ muc }) => muc === 'chan')
+export const isReady = ({ state, checks }: Letter) => state === 'read' && !checks.some(({ kind }) => kind === 'blocks')
 
 // ---- what the clerk does; letters and lines by their positions
 
-const at = (letter: number, line: number) => letters[letter]?.dong[line]
+const at = (letter: number, line: number) => letters[letter]?.lines[line]
 
 function change(letter: number, line: number, values: Partial<Line>) {
   const one = at(letter, line)
@@ -328,15 +346,23 @@ function change(letter: number, line: number, values: Partial<Line>) {
 }
 
 export function vbDocLai(letter: number) {
-  Object.assign(letters[letter]!, { trangThai: 'cho', loi: '' })
+  Object.assign(letters[letter]!, { state: 'waiting', problem: '' })
   redraw()
-  void docHangDoi()
+  void readNext()
 }
 
 export async function enterByHand(position: number) {
   const letter = letters[position]!
-  const kq = chuanHoaKetQuaAI({})
-  Object.assign(letter, { tay: true, kq, dong: [], donKhop: '', khopTheo: '', loi: '', trangThai: 'xong' })
+  const reading = chuanHoaKetQuaAI({})
+  Object.assign(letter, {
+    isTyped: true,
+    reading,
+    lines: [],
+    orderId: '',
+    matchedBy: '',
+    problem: '',
+    state: 'read',
+  })
   tinhLai(letter)
   try {
     letter.hash ||= await sha256(letter.file)
@@ -350,19 +376,19 @@ export async function enterByHand(position: number) {
 /** What stands on the paper, typed by the clerk. */
 export function setReading(position: number, values: Partial<Reading>) {
   const letter = letters[position]!
-  Object.assign(letter.kq!, values)
+  Object.assign(letter.reading!, values)
   tinhLai(letter)
 }
 
 export function addLetterLine(position: number) {
   const letter = letters[position]!
-  letter.dong.push({ ...emptyLine(), tay: true })
+  letter.lines.push({ ...emptyLine(), isTyped: true })
   tinhLai(letter)
 }
 
 export function vbBo(letter: number) {
   const one = letters[letter]!
-  one.trangThai = 'bo'
+  one.state = 'dropped'
   URL.revokeObjectURL(one.url)
   matchAgain()
   redraw()
@@ -370,36 +396,37 @@ export function vbBo(letter: number) {
 
 export function vbChonSP(letter: number, line: number, name: string) {
   const typed = name.trim()
-  if (!typed) return change(letter, line, { productId: null, cach: '' })
+  if (!typed) return change(letter, line, { productId: null, foundBy: '' })
   const product =
     allProducts.find((one) => one.name === typed) ?? allProducts.find((one) => khoaTen(one.name) === khoaTen(typed))
-  if (product) return change(letter, line, { productId: product.id, cach: 'chon-tay' })
+  if (product) return change(letter, line, { productId: product.id, foundBy: 'clerk' })
   showToast(`Không có "${typed}" trong danh mục — chọn từ danh sách gợi ý, hoặc bấm "Ngoài danh mục"`, 'warning')
   redraw()
 }
 
 export const vbGoiY = (letter: number, line: number, productId: string) =>
-  change(letter, line, { productId, cach: 'chon-tay' })
+  change(letter, line, { productId, foundBy: 'clerk' })
 export const vbNgoai = (letter: number, line: number) =>
-  change(letter, line, { productId: outsideId(at(letter, line)?.ten ?? ''), cach: 'ngoai' })
+  change(letter, line, { productId: outsideId(at(letter, line)?.ten ?? ''), foundBy: 'outside' })
 export const setLineName = (letter: number, line: number, ten: string) =>
-  change(letter, line, { ten, ...(at(letter, line)?.cach !== 'chon-tay' && khopSanPham(ten, allProducts)) })
+  change(letter, line, { ten, ...(at(letter, line)?.foundBy !== 'clerk' && khopSanPham(ten, allProducts)) })
 export const setLineUnit = (letter: number, line: number, dvt: string) => change(letter, line, { dvt })
-export const vbBoDong = (letter: number, line: number) => change(letter, line, { bo: !at(letter, line)?.bo })
+export const vbBoDong = (letter: number, line: number) =>
+  change(letter, line, { isDropped: !at(letter, line)?.isDropped })
 export const vbSL = (letter: number, line: number, quantity: string | number) =>
   change(letter, line, { sl: Number(quantity) || 0 })
 
 export function vbDonVi(position: number, name: string) {
   const letter = letters[position]!
-  letter.donVi = name
-  if (letter.khopTheo !== 'ma') matchOrder(letter, false)
+  letter.department = name
+  if (letter.matchedBy !== 'code') matchOrder(letter, false)
   tinhLai(letter)
 }
 
 export function vbDon(position: number, order: string) {
   const letter = letters[position]!
-  Object.assign(letter, { donKhop: order, khopTheo: '' })
-  if (letter.tay) letter.donVi = waiting.find(({ id }) => id === order)?.department ?? letter.donVi
+  Object.assign(letter, { orderId: order, matchedBy: '' })
+  if (letter.isTyped) letter.department = waiting.find(({ id }) => id === order)?.department ?? letter.department
   takeFromOrder(letter)
   tinhLai(letter)
 }

@@ -39,18 +39,18 @@ import {
 
 function tag(letter: Letter) {
   const look = (kind: string, text: string) => html`<span class=${kind}>${text}</span>`
-  switch (letter.trangThai) {
-    case 'cho':
+  switch (letter.state) {
+    case 'waiting':
       return look('badge text-bg-light border', '⏳ Chờ đọc')
-    case 'doc':
+    case 'reading':
       return look('badge text-bg-light border', '🤖 AI đang đọc…')
-    case 'xong':
+    case 'read':
       return isReady(letter)
         ? look('badge text-bg-light border border-success', '✅ Sẵn sàng xác nhận')
         : look('k-st warn', 'Cần xử lý')
-    case 'loi':
+    case 'failed':
       return look('badge text-bg-light border border-danger', '❌ Lỗi đọc')
-    case 'luu':
+    case 'saving':
       return look('badge text-bg-light border', '💾 Đang lưu…')
     default:
       return look('k-st ok', 'Đã nhận')
@@ -93,8 +93,8 @@ const textInput = (label: string, value: string, change: (text: string) => void,
   />`
 
 /** What the clerk sees on a paper that the AI could not read. */
-function byHand({ kq }: Letter, at: number) {
-  const { so_van_ban, ngay_van_ban, nguoi_lap, co_duyet_lanh_dao } = kq!
+function byHand({ reading }: Letter, at: number) {
+  const { so_van_ban, ngay_van_ban, nguoi_lap, co_duyet_lanh_dao } = reading!
   const change = (day: string) => setReading(at, { ngay_van_ban: showDay(day) })
   const field = (id: string, label: string, input: unknown) =>
     html`<div class="col-sm-4"><label class="form-label" for=${id}>${label}</label>${input}</div>`
@@ -121,18 +121,18 @@ function byHand({ kq }: Letter, at: number) {
 }
 
 /** Also one that is not offered any more. */
-const productOf = ({ productId, cach, ten }: Line) =>
-  allProducts.find(({ id }) => id === productId)?.name ?? (productId && cach !== 'ngoai' ? ten : '')
+const productOf = ({ productId, foundBy, ten }: Line) =>
+  allProducts.find(({ id }) => id === productId)?.name ?? (productId && foundBy !== 'outside' ? ten : '')
 
 function lineRow(letter: number, line: Line, at: number) {
-  const { ten, dvt, sl, ghiChu, productId, cach, goiY, bo } = line
-  const outside = cach === 'ngoai'
+  const { ten, dvt, sl, ghiChu, productId, foundBy, suggestions, isDropped } = line
+  const outside = foundBy === 'outside'
   const known = productOf(line)
-  const look = bo ? 'text-decoration-line-through text-secondary' : productId ? '' : 'table-warning'
+  const look = isDropped ? 'text-decoration-line-through text-secondary' : productId ? '' : 'table-warning'
   return html`<tr class=${look}>
     <td class="k-wrap">
       ${
-        line.tay
+        line.isTyped
           ? [
               textInput('Tên hàng', ten, (text) => setLineName(letter, at, text)),
               textInput('ĐVT', dvt, (text) => setLineUnit(letter, at, text)),
@@ -146,7 +146,7 @@ function lineRow(letter: number, line: Line, at: number) {
         ${numberField({
           label: `Số lượng ${ten}`,
           value: sl,
-          disabled: bo,
+          disabled: isDropped,
           change: (quantity) => vbSL(letter, at, quantity ?? 0),
           ...QUANTITY,
         })}
@@ -159,7 +159,7 @@ function lineRow(letter: number, line: Line, at: number) {
         aria-label="Sản phẩm cho ${ten}"
         placeholder=${outside ? 'Ngoài danh mục' : 'Chọn sản phẩm…'}
         .value=${unlessTyped(known)}
-        ?disabled=${bo}
+        ?disabled=${isDropped}
         @change=${({ target }: Event) => {
           const field = target as HTMLInputElement
           vbChonSP(letter, at, field.value)
@@ -168,23 +168,23 @@ function lineRow(letter: number, line: Line, at: number) {
       />
       <div class="d-flex flex-wrap gap-1 mt-1">
         ${
-          bo || productId
+          isDropped || productId
             ? nothing
-            : goiY.map(({ id, diem }) =>
-                chip(`${allProducts.find((one) => one.id === id)?.name ?? id} ${diem.toFixed(2)}`, () =>
+            : suggestions.map(({ id, likeness }) =>
+                chip(`${allProducts.find((one) => one.id === id)?.name ?? id} ${likeness.toFixed(2)}`, () =>
                   vbGoiY(letter, at, id),
                 ),
               )
         }
         ${
-          bo || known
+          isDropped || known
             ? nothing
             : [
                 chip('Ngoài danh mục', () => vbNgoai(letter, at), outside),
                 chip('➕ Thêm vào danh mục', () => vbThemSP(letter, at)),
               ]
         }
-        ${chip(bo ? 'Lấy lại dòng' : 'Bỏ dòng', () => vbBoDong(letter, at))}
+        ${chip(isDropped ? 'Lấy lại dòng' : 'Bỏ dòng', () => vbBoDong(letter, at))}
       </div>
     </td>
   </tr>`
@@ -198,13 +198,13 @@ const orderChoices = () => [
   { value: 'moi', label: 'Không có đơn chờ: tạo đơn mới từ văn bản' },
 ]
 
-function veNoiDung(letter: Letter, at: number) {
-  const { donVi, donKhop, dong, canhBao } = letter
-  const result = letter.kq!
+function whatWasRead(letter: Letter, at: number) {
+  const { department, orderId, lines, checks } = letter
+  const result = letter.reading!
   const signers = result.nguoi_ky.map(
     ({ chuc_danh, ho_ten, co_chu_ky }) => `${chuc_danh} ${ho_ten}${co_chu_ky ? '' : ' (chưa ký)'}`,
   )
-  const facts: [string, string][] = letter.tay
+  const facts: [string, string][] = letter.isTyped
     ? []
     : [
         ['Mã đăng ký', result.ma_dk],
@@ -216,7 +216,7 @@ function veNoiDung(letter: Letter, at: number) {
         ['Người ký', signers.join('; ')],
         ['AI ghi chú', result.ghi_chu_ai],
       ]
-  return html`${letter.tay ? byHand(letter, at) : nothing}
+  return html`${letter.isTyped ? byHand(letter, at) : nothing}
     <dl class="k-facts mb-2">
       ${facts
         .filter(([, text]) => text)
@@ -226,20 +226,24 @@ function veNoiDung(letter: Letter, at: number) {
               <dd>${text}</dd>`,
         )}
     </dl>
-    ${canhBao.map(
-      ({ muc, text }) =>
-        html`<div class=${muc === 'chan' ? 'alert alert-danger p-2 mb-1' : 'alert alert-warning p-2 mb-1'}>
-          ${muc === 'chan' ? '⛔' : 'ℹ️'} ${text}
+    ${checks.map(
+      ({ kind, text }) =>
+        html`<div class=${kind === 'blocks' ? 'alert alert-danger p-2 mb-1' : 'alert alert-warning p-2 mb-1'}>
+          ${kind === 'blocks' ? '⛔' : 'ℹ️'} ${text}
         </div>`,
     )}
     <div class="k-bar my-2">
       ${filterSelect(
         '',
         'Đơn vị',
-        choices([...new Set([...departmentNames(), ...(donVi ? [donVi] : [])])], donVi, '-- Chọn đơn vị --'),
+        choices(
+          [...new Set([...departmentNames(), ...(department ? [department] : [])])],
+          department,
+          '-- Chọn đơn vị --',
+        ),
         (value) => vbDonVi(at, value),
       )}
-      ${filterSelect('', 'Đơn đăng ký', choices(orderChoices(), donKhop, donKhop ? undefined : '-- Chọn đơn --'), (value) => vbDon(at, value))}
+      ${filterSelect('', 'Đơn đăng ký', choices(orderChoices(), orderId, orderId ? undefined : '-- Chọn đơn --'), (value) => vbDon(at, value))}
     </div>
     <div class="k-scroll">
       <table class="table k-table">
@@ -251,47 +255,48 @@ function veNoiDung(letter: Letter, at: number) {
           </tr>
         </thead>
         <tbody>
-          ${dong.map((line, number) => lineRow(at, line, number))}
+          ${lines.map((line, number) => lineRow(at, line, number))}
         </tbody>
       </table>
     </div>
     <div class="k-bar mt-2">
-      ${letter.tay ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => addLetterLine(at)}>＋ Thêm dòng</button>` : nothing}
+      ${letter.isTyped ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => addLetterLine(at)}>＋ Thêm dòng</button>` : nothing}
       ${busyButton('✅ Xác nhận nhận văn bản', () => vbXacNhan(at), { disabled: !isReady(letter) })}
       <button type="button" class="btn btn-outline-secondary" @click=${() => vbBo(at)}>Bỏ tệp này</button>
     </div>`
 }
 
-function state(letter: Letter, at: number) {
-  const { trangThai, loi, maDon, donVi, dong } = letter
-  if (trangThai === 'loi')
-    return html`<div class="alert alert-danger">${loi}</div>
+function rightSide(letter: Letter, at: number) {
+  const { state, problem, acceptedInto, department, lines } = letter
+  if (state === 'failed')
+    return html`<div class="alert alert-danger">${problem}</div>
       <div class="k-bar">
         <button type="button" class="btn btn-primary" @click=${() => vbDocLai(at)}>🔄 Đọc lại</button>
         <button type="button" class="btn btn-outline-secondary" @click=${() => enterByHand(at)}>✍️ Nhập tay</button>
         <button type="button" class="btn btn-outline-secondary" @click=${() => vbBo(at)}>Bỏ tệp này</button>
       </div>`
-  if (trangThai === 'cho' || trangThai === 'doc')
+  if (state === 'waiting' || state === 'reading')
     return html`<p role="status">
       <span class="spinner-border spinner-border-sm" aria-hidden="true"></span> AI đang đọc văn bản (5–15 giây)…
     </p>`
-  if (trangThai === 'da-nhan')
+  if (state === 'accepted')
     return html`<div class="alert alert-success">
-      Đã nhận văn bản — đơn <b>${maDon}</b> của ${donVi} chuyển sang <b>${TT_SAU_KY}</b> (${dong.length} dòng hàng).
+      Đã nhận văn bản — đơn <b>${acceptedInto}</b> của ${department} chuyển sang <b>${TT_SAU_KY}</b> (${lines.length}
+      dòng hàng).
     </div>`
-  return veNoiDung(letter, at)
+  return whatWasRead(letter, at)
 }
 
 export function veThe(letter: Letter) {
   const at = letters.indexOf(letter)
   return html`<article class="card mb-3" data-letter=${at}>
     <div class="card-header k-bar align-items-center">
-      <strong class="text-break">📄 ${letter.ten}</strong>
+      <strong class="text-break">📄 ${letter.fileName}</strong>
       <a href=${letter.url} target="_blank" rel="noopener">Mở tệp ↗</a> <span class="k-push">${tag(letter)}</span>
     </div>
-    <div class="card-body row g-3" ?inert=${letter.trangThai === 'luu' /* what is changed now would miss the order */}>
-      ${letter.trangThai === 'da-nhan' ? nothing : html`<div class="col-lg-5">${preview(letter)}</div>`}
-      <div class=${letter.trangThai === 'da-nhan' ? 'col-12' : 'col-lg-7'}>${state(letter, at)}</div>
+    <div class="card-body row g-3" ?inert=${letter.state === 'saving' /* what is changed now would miss the order */}>
+      ${letter.state === 'accepted' ? nothing : html`<div class="col-lg-5">${preview(letter)}</div>`}
+      <div class=${letter.state === 'accepted' ? 'col-12' : 'col-lg-7'}>${rightSide(letter, at)}</div>
     </div>
   </article>`
 }

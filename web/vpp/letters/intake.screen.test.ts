@@ -80,8 +80,8 @@ test('a signed letter moves its order on, once, with the lines that were signed'
   productsRead.state = 'loading'
   const stored = (id: string) => documents.get<SupplyOrder>(`vpp_orders/${id}`)!
   const read = () =>
-    vi.waitFor(() => expect(letters.every(({ trangThai }) => !/^(cho|doc)$/.test(trangThai))).toBe(true))
-  const blocking = (at: number) => letters[at]!.canhBao.filter(({ muc }) => muc === 'chan').map(({ text }) => text)
+    vi.waitFor(() => expect(letters.every(({ state }) => !/^(waiting|reading)$/.test(state))).toBe(true))
+  const blocking = (at: number) => letters[at]!.checks.filter(({ kind }) => kind === 'blocks').map(({ text }) => text)
   await open()
   expect(waiting).toHaveLength(1)
   documents.set('vpp_orders/one', order('an', 'Phòng Kỹ thuật', 'VPP-2601-AAAA')) // a colleague sends it meanwhile
@@ -90,9 +90,9 @@ test('a signed letter moves its order on, once, with the lines that were signed'
   themTep([paper('a.pdf', signed), paper('b.pdf', signed), new File(['x'], 'c.txt', { type: 'text/plain' })])
   await read()
   expect(readings).toBe(2) // a second reading would come over what the clerk has corrected meanwhile
-  expect(letters.map(({ donKhop, khopTheo, donVi }) => [donKhop, khopTheo, donVi])).toEqual([
-    ['one', 'ma', 'Phòng Kỹ thuật'],
-    ['one', 'ma', 'Phòng Kỹ thuật'],
+  expect(letters.map(({ orderId, matchedBy, department }) => [orderId, matchedBy, department])).toEqual([
+    ['one', 'code', 'Phòng Kỹ thuật'],
+    ['one', 'code', 'Phòng Kỹ thuật'],
   ])
   expect(blocking(0)).toHaveLength(2)
   expect(blocking(1)[0]).toBe('Tệp này đã được nhận trước đó (đơn trong lô này)')
@@ -128,7 +128,7 @@ test('a signed letter moves its order on, once, with the lines that were signed'
   // Without an order in the page a letter becomes one; its number is another department's, too.
   themTep([paper('new.pdf', { don_vi: 'Kế hoạch', nguoi_lap: 'trần bình', mat_hang: [line('Giấy A4', '1')] })])
   await read()
-  expect([letters[3]!.donKhop, blocking(3)]).toEqual(['moi', []])
+  expect([letters[3]!.orderId, blocking(3)]).toEqual(['moi', []])
   vbDonVi(3, 'Phòng Kỹ thuật')
   expect(blocking(3)).toEqual(['Số văn bản "7/ĐN" đã nhận ở đơn VPP-2601-AAAA'])
   vbDonVi(3, 'Phòng Kế hoạch')
@@ -152,8 +152,8 @@ test('a signed letter moves its order on, once, with the lines that were signed'
   await loadProducts()
   themTep([paper('renamed.pdf', { ma_dk: 'VPP-2601-BBBB', so_van_ban: '8/ĐN', mat_hang: [line('Giấy A4', 2)] })])
   await read()
-  expect([blocking(6), letters[6]!.soSanh]).toEqual([[], { khop: 1, khac: [], them: [], thieu: [] }])
-  const notes = letters[6]!.canhBao.map(({ text }) => text)
+  expect([blocking(6), letters[6]!.comparison]).toEqual([[], { same: 1, changed: [], added: [], missing: [] }])
+  const notes = letters[6]!.checks.map(({ text }) => text)
   expect(notes).toContain('Đơn vị tính khác đơn đã đăng ký, xem lại số lượng: Giấy A4 (văn bản: Cái, đơn: Ram)')
   await vbXacNhan(6)
   expect(stored('two').items).toMatchObject([{ productId: 'giay', name: 'Giấy in 70gsm', unit: 'Ram', quantity: 2 }])
@@ -162,7 +162,7 @@ test('a signed letter moves its order on, once, with the lines that were signed'
   documents.set('vpp_orders/three', order('an', 'Phòng Máy', 'VPP-2601-CCCC', { departmentId: 'kt' }))
   themTep([paper('uncoded.pdf', { don_vi: 'Kỹ thuật', so_van_ban: '10/ĐN', mat_hang: [line('Giấy in 70gsm', 2)] })])
   await read()
-  expect([letters[7]!.donKhop, letters[7]!.khopTheo]).toEqual(['three', 'phong'])
+  expect([letters[7]!.orderId, letters[7]!.matchedBy]).toEqual(['three', 'department'])
 
   // Two units in one letter are not summed, and a product that is paused is not made a second time.
   documents.set('vpp_products/but', { name: 'Bút chì', unit: 'Cây', status: 'inactive' })
@@ -173,7 +173,7 @@ test('a signed letter moves its order on, once, with the lines that were signed'
   await vi.waitFor(() => expect(document.getElementById('vbDvtSP')).toBeTruthy())
   const save = [...document.querySelectorAll('button')].find((one) => one.textContent!.includes('Lưu & chọn'))
   save!.click()
-  await vi.waitFor(() => expect(letters[8]!.dong[2]!.productId).toBe('but'))
+  await vi.waitFor(() => expect(letters[8]!.lines[2]!.productId).toBe('but'))
   await vbXacNhan(8)
   const [two] = documents.list<SupplyOrder>('vpp_orders', { where: [['vbSo', '==', '11/ĐN']] })
   expect(two!.data.items).toMatchObject([
@@ -186,7 +186,7 @@ test('a signed letter moves its order on, once, with the lines that were signed'
   documents.set('vpp_orders/four', order('an', 'Phòng Kỹ thuật', 'VPP-2601-DDDD'))
   themTep([new File(['%PDF'], 'scan.pdf', { type: 'application/pdf' })])
   await read()
-  expect(letters[9]!.trangThai).toBe('loi')
+  expect(letters[9]!.state).toBe('failed')
   await enterByHand(9)
   // The next letter is read while he types.
   show('page', view)

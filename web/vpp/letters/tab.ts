@@ -38,18 +38,18 @@ const sessionChoices = () =>
     label: status === 'closed' ? `${name} (đã đóng)` : name,
   }))
 
-function veTomTat() {
+function summary() {
   if (!letters.length) return nothing
   const count = (test: (letter: (typeof letters)[number]) => boolean) => letters.filter(test).length
   const ready = count(isReady)
   return html`<p role="status">
-    ${letters.length} văn bản · đang đọc ${count(({ trangThai }) => trangThai === 'doc' || trangThai === 'cho')} · cần
-    xử lý ${count(({ trangThai }) => trangThai === 'xong') - ready} · sẵn sàng xác nhận ${ready} · đã nhận
-    ${count(({ trangThai }) => trangThai === 'da-nhan')} · lỗi ${count(({ trangThai }) => trangThai === 'loi')}
+    ${letters.length} văn bản · đang đọc ${count(({ state }) => state === 'reading' || state === 'waiting')} · cần xử lý
+    ${count(({ state }) => state === 'read') - ready} · sẵn sàng xác nhận ${ready} · đã nhận
+    ${count(({ state }) => state === 'accepted')} · lỗi ${count(({ state }) => state === 'failed')}
   </p>`
 }
 
-function veDonCho() {
+function waitingOrders() {
   const problem = intake.problem
     ? failure('Chưa tải được danh sách đơn chờ.', intake.problem, () => void vbTaiDonCho().then(matchAgain))
     : nothing
@@ -102,11 +102,11 @@ export const view = () =>
             })}
             <datalist id="vbSanPham">${suggestions(allProducts.map(({ name }) => name))}</datalist>
             <div class="mt-3">
-              ${veTomTat()}
+              ${summary()}
               ${
                 letters.length
                   ? repeat(
-                      letters.filter(({ trangThai }) => trangThai !== 'bo'),
+                      letters.filter(({ state }) => state !== 'dropped'),
                       ({ newId }) => newId,
                       veThe,
                     )
@@ -122,4 +122,4 @@ export const view = () =>
         : nothing
     }
     <h2 class="h5">⏳ Đơn chờ văn bản ký${intake.waitingRead ? ` (${waiting.length})` : ''}</h2>
-    <div class="card mb-5">${veDonCho()}</div>`
+    <div class="card mb-5">${waitingOrders()}</div>`

@@ -23,19 +23,19 @@ const products = [
 ]
 
 test.each([
-  ['giấy a4 70 GSM', 'a70', 'trung-ten'],
-  ['viết thiên long', 'xanh', 'goi-khac'], // another name wins over a product's own
-  ['but bi do', 'do', 'trung-ten'],
+  ['giấy a4 70 GSM', 'a70', 'name'],
+  ['viết thiên long', 'xanh', 'other-name'], // another name wins over a product's own
+  ['but bi do', 'do', 'name'],
   ['ma vach', null, ''], // two products without their accents
   ['Giấy A4 60gsm', null, ''],
-])('%s is %s', (name, id, cach) => {
-  expect(khopSanPham(name, products)).toMatchObject({ productId: id, cach })
+])('%s is %s', (name, id, foundBy) => {
+  expect(khopSanPham(name, products)).toMatchObject({ productId: id, foundBy })
 })
 
 test('suggestions need the same numbers, and go down where colours differ', () => {
   expect(doGiong('Giấy A4 70gsm Bãi Bằng', 'Giấy A4 80gsm Bãi Bằng')).toBe(0)
   expect(doGiong('Bút bi xanh', 'Bút bi đỏ')).toBeCloseTo((2 / 3) * 0.3)
-  expect(khopSanPham('Bút bi xanh TL', products).goiY).toEqual([{ id: 'xanh', diem: 0.86 }])
+  expect(khopSanPham('Bút bi xanh TL', products).suggestions).toEqual([{ id: 'xanh', likeness: 0.86 }])
 })
 
 const departments = [
@@ -63,10 +63,10 @@ test('a letter is compared with its order by the sums of each product', () => {
   ]
   const line = (productId: string, sl: number) => ({ productId, ten: productId, sl })
   expect(soVoiDon([line('a70', 2), line('a70', 3), line('do', 4), line('tl', 1)], order)).toEqual({
-    khop: 1,
-    khac: [{ ten: 'Bút đỏ', slDon: 1, slVB: 4 }],
-    them: [{ ten: 'tl', sl: 1 }],
-    thieu: [{ ten: 'Mã vạch', sl: 1 }],
+    same: 1,
+    changed: [{ ten: 'Bút đỏ', ordered: 1, signed: 4 }],
+    added: [{ ten: 'tl', sl: 1 }],
+    missing: [{ ten: 'Mã vạch', sl: 1 }],
   })
 })
 
@@ -91,27 +91,35 @@ test('an answer is read whatever its form, and nothing is taken for a signature'
 })
 
 const session = { name: 'Quý 1', startDate: new Date('2026-02-01'), endDate: new Date('2026-02-28') }
-const dong = [{ ten: 'Giấy', sl: 2, productId: 'a70', bo: false }]
+const lines = [{ ten: 'Giấy', sl: 2, productId: 'a70', isDropped: false }]
 const good = chuanHoaKetQuaAI({
   co_duyet_lanh_dao: true,
   so_van_ban: '5/ĐN',
   ngay_van_ban: '1/1/2026',
   mat_hang: [{ ten: 'Giấy', sl: 2 }],
 })
-const letter = { kq: good, donVi: 'Kho', dong, trungTep: '', trungSo: '', trungMa: '', soSanh: null }
+const letter = {
+  reading: good,
+  department: 'Kho',
+  lines,
+  orderOfFile: '',
+  orderOfNumber: '',
+  orderOfCode: '',
+  comparison: null,
+}
 test.each<[string, Partial<CheckedLetter>, string[]]>([
   ['31 days before the session', {}, []],
-  ['32 days before it', { kq: { ...good, ngay_van_ban: '31/12/2025' } }, ['luu-y nằm xa thời gian đợt "Quý 1"']],
-  ['92 days after it', { kq: { ...good, ngay_van_ban: '31-05-2026' } }, []],
-  ['every line dropped', { dong: [{ ...dong[0]!, bo: true }] }, ['chan Đã bỏ hết', 'luu-y đã bỏ 1 dòng']],
-  ['no quantity', { dong: [{ ...dong[0]!, sl: 0 }] }, ['chan chưa có số lượng']],
-  ['accepted before', { trungMa: 'VPP-1' }, ['chan không nhận lần thứ hai']],
+  ['32 days before it', { reading: { ...good, ngay_van_ban: '31/12/2025' } }, ['informs nằm xa thời gian đợt "Quý 1"']],
+  ['92 days after it', { reading: { ...good, ngay_van_ban: '31-05-2026' } }, []],
+  ['every line dropped', { lines: [{ ...lines[0]!, isDropped: true }] }, ['blocks Đã bỏ hết', 'informs đã bỏ 1 dòng']],
+  ['no quantity', { lines: [{ ...lines[0]!, sl: 0 }] }, ['blocks chưa có số lượng']],
+  ['accepted before', { orderOfCode: 'VPP-1' }, ['blocks không nhận lần thứ hai']],
 ])('a letter: %s', (_, more, expected) => {
   const checks = canhBaoVanBan({ ...letter, ...more }, session)
   expect(checks).toHaveLength(expected.length)
   for (const [at, text] of expected.entries()) {
-    const [muc, ...words] = text.split(' ')
-    expect(checks[at]).toMatchObject({ muc, text: expect.stringContaining(words.join(' ')) as string })
+    const [kind, ...words] = text.split(' ')
+    expect(checks[at]).toMatchObject({ kind, text: expect.stringContaining(words.join(' ')) as string })
   }
 })
 

@@ -22,16 +22,16 @@ export const khoaTen = (name: unknown) =>
 
 const words = (name: unknown) => khoaTen(name).split(' ').filter(Boolean)
 /** Sizes and weights: other numbers are another product. */
-const soCua = (name: unknown) =>
+const sizesIn = (name: unknown) =>
   (khoaTen(String(name ?? '').replace(/(\d),(?=\d)/g, '$1.')).match(/\d+(\.\d+)?/g) ?? [])
     .map(Number)
     .sort((a, b) => a - b)
     .join(' ')
-const mauCua = (name: unknown) => words(name).filter((word) => COLOURS.includes(word))
+const coloursIn = (name: unknown) => words(name).filter((word) => COLOURS.includes(word))
 
 /** 0 to 1: the words that two names have in common. */
 export function doGiong(one: unknown, other: unknown) {
-  if (soCua(one) !== soCua(other)) return 0
+  if (sizesIn(one) !== sizesIn(other)) return 0
   const [a, b] = [words(one).map(unaccented), words(other).map(unaccented)]
   if (!a.length || !b.length) return 0
   const left = [...b]
@@ -40,44 +40,42 @@ export function doGiong(one: unknown, other: unknown) {
     if (at >= 0) left.splice(at, 1)
     return at >= 0
   }).length
-  const [colours, others] = [mauCua(one), mauCua(other)]
+  const [colours, others] = [coloursIn(one), coloursIn(other)]
   const clash = colours.length && others.length && !colours.some((colour) => others.includes(colour))
   return ((2 * common) / (a.length + b.length)) * (clash ? 0.3 : 1)
 }
 
 export interface ProductMatch {
   productId: string | null
-  /** "goi-khac": by another name of the product; "trung-ten": by its own; '' when none was found. */
-  cach: '' | 'goi-khac' | 'trung-ten'
-  goiY: { id: string; diem: number }[]
+  /** "other-name": by another name of the product; "name": by its own; '' when none was found. */
+  foundBy: '' | 'other-name' | 'name'
+  suggestions: { id: string; likeness: number }[]
 }
 
 export function khopSanPham(name: unknown, products: readonly Product[]): ProductMatch {
   const key = khoaTen(name)
-  const found = (cach: ProductMatch['cach'], one?: Product) => one && { productId: one.id, cach, goiY: [] }
-  if (!key) return { productId: null, cach: '', goiY: [] }
+  const found = (foundBy: ProductMatch['foundBy'], one?: Product) =>
+    one && { productId: one.id, foundBy, suggestions: [] }
+  if (!key) return { productId: null, foundBy: '', suggestions: [] }
   const plain = products.filter((one) => unaccented(khoaTen(one.name)) === unaccented(key))
   return (
     found(
-      'goi-khac',
+      'other-name',
       products.find(({ tenGoiKhac = [] }) => tenGoiKhac.some((other) => khoaTen(other) === key)),
     ) ??
-    found(
-      'trung-ten',
-      products.find((one) => one.name === name) ?? products.find((one) => khoaTen(one.name) === key),
-    ) ??
-    found('trung-ten', plain.length === 1 ? plain[0] : undefined) ?? {
+    found('name', products.find((one) => one.name === name) ?? products.find((one) => khoaTen(one.name) === key)) ??
+    found('name', plain.length === 1 ? plain[0] : undefined) ?? {
       productId: null,
-      cach: '',
-      goiY: products
+      foundBy: '',
+      suggestions: products
         .map(({ id, name: own, tenGoiKhac = [] }) => ({
           id,
-          diem: Math.max(...[own, ...tenGoiKhac].map((one) => doGiong(name, one))),
+          likeness: Math.max(...[own, ...tenGoiKhac].map((one) => doGiong(name, one))),
         }))
-        .filter(({ diem }) => diem >= NGUONG_GOI_Y)
-        .sort((a, b) => b.diem - a.diem)
+        .filter(({ likeness }) => likeness >= NGUONG_GOI_Y)
+        .sort((a, b) => b.likeness - a.likeness)
         .slice(0, 5)
-        .map(({ id, diem }) => ({ id, diem: Math.round(diem * 100) / 100 })),
+        .map(({ id, likeness }) => ({ id, likeness: Math.round(likeness * 100) / 100 })),
     }
   )
 }
@@ -87,33 +85,33 @@ const unitIn = (written: string) => ({ unit: unaccented(written) === 'gram' ? 'R
 export const areCountedAlike = (one = '', other = '') => !one || !other || hasSameUnit(unitIn(one), unitIn(other))
 
 /** "PHÒNG KẾ HOẠCH", "P. Kế hoạch" and "Kế hoạch" are one department. */
-const khoaPhong = (name: unknown) =>
+const departmentKey = (name: unknown) =>
   String(name ?? '')
     .normalize('NFC')
     .toLowerCase()
     .replace(/[^\p{L}\p{N}]+/gu, ' ')
     .trim()
     .replace(/^(phòng|phong|ban|bộ phận|p|bp) (?=\S)/, '')
-const vietTat = (name: unknown) =>
-  unaccented(khoaPhong(name))
+const initialsOf = (name: unknown) =>
+  unaccented(departmentKey(name))
     .split(' ')
     .map((word) => word.charAt(0))
     .join('')
 
 export function khopDonVi<Row extends { name: string; code?: string }>(text: unknown, departments: readonly Row[]) {
-  const key = khoaPhong(text)
+  const key = departmentKey(text)
   if (!key) return null
-  const keys = ({ name, code }: Row) => [khoaPhong(name), khoaPhong(code), vietTat(name)].filter(Boolean)
+  const keys = ({ name, code }: Row) => [departmentKey(name), departmentKey(code), initialsOf(name)].filter(Boolean)
   const same =
     departments.find((one) => keys(one).includes(key)) ??
     departments.find((one) => keys(one).some((own) => unaccented(own) === unaccented(key)))
   if (same) return same
-  const initials = vietTat(text)
+  const initials = initialsOf(text)
   const short =
     initials.length >= 3 &&
-    departments.find(({ name, code }) => unaccented(khoaPhong(code)) === initials || vietTat(name) === initials)
+    departments.find(({ name, code }) => unaccented(departmentKey(code)) === initials || initialsOf(name) === initials)
   if (short) return short
-  const longer = key.length >= 5 ? departments.filter(({ name }) => khoaPhong(name).startsWith(key)) : []
+  const longer = key.length >= 5 ? departments.filter(({ name }) => departmentKey(name).startsWith(key)) : []
   return longer.length === 1 ? longer[0]! : null
 }
 
@@ -125,10 +123,10 @@ export interface LetterLine {
 }
 
 export interface Comparison {
-  khop: number
-  khac: { ten: string; slDon: number; slVB: number }[]
-  them: { ten: string; sl: number }[]
-  thieu: { ten: string; sl: number }[]
+  same: number
+  changed: { ten: string; ordered: number; signed: number }[]
+  added: { ten: string; sl: number }[]
+  missing: { ten: string; sl: number }[]
 }
 
 function sums(lines: readonly { id: string | null; ten: string; sl: number }[]) {
@@ -143,13 +141,13 @@ function sums(lines: readonly { id: string | null; ten: string; sl: number }[]) 
 export function soVoiDon(letter: readonly LetterLine[], order: readonly OrderLine[]): Comparison {
   const asked = sums(order.map(({ productId, name, quantity }) => ({ id: productId, ten: name, sl: quantity })))
   const signed = sums(letter.map(({ productId, ten, sl }) => ({ id: productId, ten, sl })))
-  const result: Comparison = { khop: 0, khac: [], them: [], thieu: [] }
+  const result: Comparison = { same: 0, changed: [], added: [], missing: [] }
   for (const [key, { ten, sl }] of signed) {
     const line = asked.get(key)
-    if (!line) result.them.push({ ten, sl })
-    else if (line.sl === sl) result.khop++
-    else result.khac.push({ ten: line.ten || ten, slDon: line.sl, slVB: sl })
+    if (!line) result.added.push({ ten, sl })
+    else if (line.sl === sl) result.same++
+    else result.changed.push({ ten: line.ten || ten, ordered: line.sl, signed: sl })
   }
-  for (const [key, line] of asked) if (!signed.has(key)) result.thieu.push(line)
+  for (const [key, line] of asked) if (!signed.has(key)) result.missing.push(line)
   return result
 }

@@ -58,7 +58,7 @@ export function jsonInText({ text, finishReason }: { text: string; finishReason?
 }
 
 /** The first registration code in a text, whose lines and hyphens are the letter's. */
-const timMaDK = (text: unknown) =>
+const codeIn = (text: unknown) =>
   /VPP ?\p{Pd} ?\d{4} ?\p{Pd} ?[A-Z0-9]{4}(?![A-Z0-9])/iu
     .exec(oneLine(text))?.[0]
     .replace(/ ?\p{Pd} ?/gu, '-')
@@ -79,7 +79,7 @@ export function chuanHoaKetQuaAI(answer: unknown): Reading {
   const read = answer && typeof answer === 'object' && !Array.isArray(answer) ? (answer as Record<string, unknown>) : {}
   const kind = read.loai_de_nghi
   return {
-    ma_dk: timMaDK(read.ma_dk) || timMaDK(JSON.stringify(read).replaceAll('\\n', '\n')),
+    ma_dk: codeIn(read.ma_dk) || codeIn(JSON.stringify(read).replaceAll('\\n', '\n')),
     don_vi: text(read.don_vi),
     so_van_ban: text(read.so_van_ban),
     ngay_van_ban: text(read.ngay_van_ban),
