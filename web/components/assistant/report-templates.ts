@@ -313,12 +313,12 @@ function mappingForm(draft: NewTemplate, definition: TemplateDefinition) {
     </div>
     ${definition.ghiChu ? html`<p>AI lưu ý: ${definition.ghiChu}</p>` : nothing}
     <div class="k-scroll">
-      <table class="table k-table k-edit k-stack">
+      <table class="table k-table k-edit">
         <thead>
           <tr>
             <th>Cột</th>
-            <th>Tiêu đề trong mẫu</th>
-            <th>Điền dữ liệu</th>
+            <th class="text-wrap">Tiêu đề trong mẫu</th>
+            <th style="min-width:11.5rem">Điền dữ liệu</th>
           </tr>
         </thead>
         <tbody>
@@ -326,7 +326,7 @@ function mappingForm(draft: NewTemplate, definition: TemplateDefinition) {
             (column, at) =>
               html`<tr>
                 <td><b>${column.cot}</b></td>
-                <td class="k-wrap">${column.tieuDe}</td>
+                <td class="text-wrap">${column.tieuDe}</td>
                 <td>
                   <select class="form-select form-select-sm" name="cot-${at}" aria-label="Cột ${column.cot}">
                     <option value="">— để trống —</option>

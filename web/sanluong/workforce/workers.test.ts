@@ -78,7 +78,7 @@ test('codes go on behind the highest of their kind, and workbooks are read as pe
     ],
     department: 'Đội Veloa',
     section: '',
-    notes: [expect.stringContaining('2 phòng ban (Đội Veloa, Đội Jalvo)')],
+    notes: [expect.stringContaining('2 phòng ban')],
   })
 })
 

@@ -140,7 +140,7 @@ export function readWorkers(rows: readonly (readonly unknown[])[]) {
   const [departments, sections] = [namesIn('phongBan'), namesIn('boPhan')]
   if (departments.length > 1)
     notes.unshift(
-      `File có người của ${departments.length} phòng ban (${departments.join(', ')}), ở đây tất cả vào một đơn vị: tách mỗi đơn vị một file, hoặc nhập cả công ty ở Dữ liệu nhân sự → Hồ sơ nhân sự`,
+      `File có người của ${departments.length} phòng ban, nhập ở đây thì tất cả vào một đơn vị. Tách mỗi đơn vị một file, hoặc nhập cả công ty ở Dữ liệu nhân sự → Hồ sơ nhân sự (cần cột Mã NV).`,
     )
   const workers = named.flatMap(({ ten, text, day, line, gt }): ImportRow[] => {
     const ngaySinh = day('ngaySinh', 'ngày sinh')

@@ -14,7 +14,7 @@ function reason() {
   const ended = endedText()
   return ended
     ? `phân công của bạn ${ended}`
-    : 'bạn chưa được phân công việc ở phòng kiểm nghiệm. Nhờ quản lý nhân sự của phòng thêm ở Hồ sơ kỹ thuật → Nhân sự & năng lực → Phân Công.'
+    : 'bạn chưa được phân công việc. Quản lý phòng thêm ở Hồ sơ kỹ thuật → Nhân sự & năng lực → Phân Công.'
 }
 
 export function watch() {
