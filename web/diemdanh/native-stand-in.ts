@@ -3,9 +3,9 @@
 import { html, render } from 'lit-html'
 import type { DeviceStatus, NativeGpsBridge, NativePoint, ShiftStatus } from '#diemdanh/native'
 import { updateLive } from '#diemdanh/network'
+import { metresApart } from '#diemdanh/place/core/lots'
 import { GUARD_POINTS } from '#records/guards'
 import { collection, db, doc, serverTimestamp, setDoc } from '#utils/db'
-import { metresBetween } from '#utils/map/geo'
 import { publish } from '#utils/modules'
 import { liveIdentity } from './guard/state'
 import { pointOf } from './guard/sharing'
@@ -66,7 +66,7 @@ function take({ coords: { latitude, longitude, accuracy } }: GeolocationPosition
   if (!device.locationEnabled) return
   const { odoo_id: employeeId, odoo_name: employeeName } = liveIdentity()
   const point = { employeeId, employeeName, latitude, longitude, accuracy, timestamp: Date.now() }
-  const way = last && metresBetween({ lat: last.latitude, lng: last.longitude }, { lat: latitude, lng: longitude })
+  const way = last && metresApart(last, point)
   last = point
   Object.assign(shift, { lastFixAt: point.timestamp, accuracy })
   for (const one of takers) one(point)

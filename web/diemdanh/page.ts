@@ -72,8 +72,6 @@ export const ofMyPeople = () => {
   return places ? [where('departmentId', 'in', places.length ? places.slice(0, 30) : ['-'])] : []
 }
 export const isCompanyAdmin = asks((who) => !!who.admin)
-/** Sees everything of the company; others see what is their own. */
-export const xemTatCaDD = isManager
 /** The read-only role, which otherwise passes for an administrator. */
 export const isAuditor = () =>
   String((myRecord() as { _realRole?: string } | null)?._realRole ?? myRecord()?.role ?? '').toLowerCase() === 'auditor'
@@ -185,7 +183,7 @@ publish({
   isDiemdanhManager,
   isSecurityGuard,
   isManager,
-  xemTatCaDD,
+  xemTatCaDD: isManager,
   _laAdminToanCuc: isCompanyAdmin,
   _laGiamSat: isAuditor,
 })

@@ -2,9 +2,8 @@
 import { plainText } from '#kiemsoatvanban/core/plain-text'
 import { wordText } from '#kiemsoatvanban/docx/model'
 import { runsOf } from '#utils/lists/groups'
+import { extensionOf } from '#utils/text'
 import { pageTexts } from '#utils/papers/pdf-reading'
-
-export const extensionOf = ({ name }: Pick<File, 'name'>) => name.slice(name.lastIndexOf('.') + 1).toLowerCase()
 
 /** "2–57, 60": a law may have a hundred of them. */
 export const pagesNamed = (pages: readonly number[]) =>
@@ -17,7 +16,7 @@ export const scansIn = (scans: readonly number[]) =>
 
 /** '' for other kinds, and for scans, whose pages stand in `scans`. A damaged file is an error, and so is a Word file of before 2007. */
 export async function fileText(file: File, { betweenPages = '\n', scans = [] as number[] } = {}): Promise<string> {
-  const kind = extensionOf(file)
+  const kind = extensionOf(file.name)
   if (kind === 'txt') return plainText(await file.text())
   if (kind === 'docx' || kind === 'doc') return wordText(new Uint8Array(await file.arrayBuffer()))
   if (kind === 'pdf') return plainText((await pageTexts(file, scans)).join(betweenPages))

@@ -30,18 +30,19 @@ function dayText(shifted: Date) {
 export const thisMoment = () => new Date(rightNow())
 export const today = (now = thisMoment()) => dayText(local(now))
 export const thisMonth = (now = thisMoment()) => today(now).slice(0, 7)
+export const thisYear = () => Number(today().slice(0, 4))
 export const timeNow = (now = thisMoment()) => local(now).toISOString().slice(11, 16)
 
 /** "/2026" behind a number that begins again each year, where it is of another year than this one. */
 export const yearIfOlder = (year: number | string | undefined) =>
-  Number(year) && Number(year) !== Number(today().slice(0, 4)) ? `/${year}` : ''
+  Number(year) && Number(year) !== thisYear() ? `/${year}` : ''
 
 /**
  * Years to choose from, the latest first: records are asked for ten years later. `ahead`: of those to come, where people
  * plan; `shown`: the one in view, however old.
  */
 export function yearsBack({ ahead = 0, shown = 0 } = {}): string[] {
-  const last = Number(today().slice(0, 4)) + ahead
+  const last = thisYear() + ahead
   const years = new Set(Array.from({ length: 11 + ahead }, (_, at) => last - at))
   if (shown) years.add(shown)
   return [...years].sort((one, other) => other - one).map(String)

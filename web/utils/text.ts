@@ -169,6 +169,9 @@ export function fileName(typed: unknown): string {
   return (/^(con|prn|aux|nul|com\d|lpt\d)$/i.test(stem) ? `_${stem}` : stem) + ending
 }
 
+/** Of a file's name: "Ảnh thẻ.JPG" → "jpg"; '' for one without. */
+export const extensionOf = (name: string) => (name.includes('.') ? name.split('.').pop()!.toLowerCase() : '')
+
 /** "a.pdf", or "a (2).pdf" where that one is taken: for files of one folder or archive. */
 export function freeName(name: string, taken: (name: string) => boolean): string {
   let free = name

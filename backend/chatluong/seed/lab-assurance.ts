@@ -6,7 +6,7 @@ import { judgeEvaluation } from '#chatluong/assurance/core/evaluation'
 import { changeCell } from '#chatluong/assurance/core/proficiency'
 import { MV_2023_DATA, MV_VERSION_INFO } from '#chatluong/assurance/core/validation-data'
 import type { Backend } from '#backend/services'
-import { addDays, today } from '#utils/dates'
+import { addDays, today, thisYear } from '#utils/dates'
 import { round } from '#utils/numbers'
 import type { SampleRecords } from '#backend/seed/index'
 
@@ -15,7 +15,7 @@ const middle: Record<string, number> = { CB: 0.02, TRO: 0.3, BH: 0.32, NITO: 0.3
 
 /** Two years of rounds: one result is questionable. */
 function proficiencyRounds(analyst: string): SampleRecords {
-  const year = +today().slice(0, 4)
+  const year = thisYear()
   const kept = (one: PtRound) => [`${PT_ROUNDS}/pt-${one.nhom}-${one.nam}-${one.dot}`, one] as const
   return Object.fromEntries(
     [year - 1, year].flatMap((year, at) =>

@@ -19,7 +19,7 @@ import {
 import { ISO_NCRS } from '#records/shared-register'
 import { sharedWork } from '#chatluong/registers/complaints/core/complaints-rules'
 import { REVIEW_INPUTS } from '#chatluong/registers/reviews/core/reviews-rules'
-import { addDays, addMonths, showDay, today } from '#utils/dates'
+import { addDays, addMonths, showDay, today, thisYear } from '#utils/dates'
 import type { SampleRecords } from '#backend/seed/index'
 import { attachPaper, confirmedSteps, testerName } from '#backend/seed/papers'
 
@@ -155,7 +155,7 @@ function chemicals(now: string): SampleRecords {
   )
 }
 
-const year = +today().slice(0, 4)
+const year = thisYear()
 
 const commitments = (): SampleRecords =>
   Object.fromEntries(

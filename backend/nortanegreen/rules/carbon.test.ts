@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { type Person, withBackend } from '#backend/testing'
 import { logEntry } from '#nortanegreen/store/entries'
 import type { CarbonLogEntry } from '#records/carbon'
-import { today } from '#utils/dates'
+import { thisYear } from '#utils/dates'
 import { db, deleteDoc, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { faultOfPeriod } from './carbon'
 
@@ -58,7 +58,7 @@ test('a closed year keeps its factors, lines and settings; only an administrator
 
 test('a period has a code of its own, and data of a year that begins soon at the latest', () => {
   const stored = [{ ma: 'CFP-2025', ten: 'Năm 2025', doanh_nghiep_id: 1 }]
-  const next = Number(today().slice(0, 4)) + 1
+  const next = thisYear() + 1
   for (const [ma, ky_du_lieu, doanh_nghiep_id, says] of [
     ['cfp-2025 ', '2025', 1, 'Năm 2025'],
     ['CFP-2025', '2025', 2, ''],

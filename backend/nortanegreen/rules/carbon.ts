@@ -14,7 +14,7 @@ import {
 } from '#records/carbon'
 import { type CarbonRight, isClosed, isLocked, LOCKED, PERIOD_STATES, RIGHTS_OF } from '#nortanegreen/rights'
 import { nameOfPerson } from '#records/personnel'
-import { today } from '#utils/dates'
+import { thisYear } from '#utils/dates'
 import { ALL, type May } from '#utils/account/rights'
 import { codeKey } from '#utils/text'
 import { twins } from '#backend/rules/codes'
@@ -77,7 +77,7 @@ export function faultOfPeriod(period: Partial<CarbonPeriod>, others: readonly Pa
   )
   if (twin) return `Mã kỳ ${twin.ma!} đã có: "${twin.ten ?? ''}". Hãy đặt mã khác.`
   // The next year is prepared in December.
-  const year = ky_du_lieu?.match(/(?<!\d)\d{4}(?!\d)/g)?.find((one) => Number(one) > Number(today().slice(0, 4)) + 1)
+  const year = ky_du_lieu?.match(/(?<!\d)\d{4}(?!\d)/g)?.find((one) => Number(one) > thisYear() + 1)
   return year ? `Kỳ dữ liệu: năm ${year} còn ở xa. Hãy xem lại.` : ''
 }
 

@@ -5,10 +5,10 @@ import { FARMING_PLANS } from '#records/farming-calendar'
 import { FERTILISER_DIARY, FERTILISER_PLANS } from '#records/fertiliser'
 import { COL } from '#records/garden'
 import { OUTSIDE_GARDENS } from '#records/outside-gardens'
-import { today } from '#utils/dates'
+import { thisYear } from '#utils/dates'
 
 test('a lot that goes to another team, or gets another code, takes its year along, not those of before', async () => {
-  const year = Number(today().slice(0, 4))
+  const year = thisYear()
   const [va, sv] = [
     { idphongban: 'VA', idbophan: 'VA1' },
     { idphongban: 'SV', idbophan: 'SV2' },

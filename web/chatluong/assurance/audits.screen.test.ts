@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import { AUDIT_ROUNDS, type AuditRound } from '#records/laboratory-assurance'
 import { ISO_NCRS } from '#records/shared-register'
 import { nextFindingCode, atLevel, isDoubleAudit, mergeFindings } from '#chatluong/assurance/core/audits-rules'
-import { today } from '#utils/dates'
+import { thisYear } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { auditRegister } from './audits'
 import { audits, corrections } from './assurance-books'
@@ -46,7 +46,7 @@ test('outside assessments are told apart by name, internal audits by number', ()
 })
 
 test("next year's first audit, planned in December, has the number 1", async () => {
-  const nam = Number(today().slice(0, 4))
+  const nam = thisYear()
   await withBackend({ [`${AUDIT_ROUNDS}/r`]: { ...round, nam, phatHien: [] } })
   await audits.load()
   QlclAssurance.openAudit()

@@ -28,7 +28,7 @@ import { isPending } from '#chatluong/assurance/core/corrections-rules'
 import { knowPeople, personName } from '#chatluong/frame/organisation'
 import { labRegister, type Register } from '#chatluong/register-frame/register-frame'
 import { registerList } from '#chatluong/register-frame/register-list'
-import { today } from '#utils/dates'
+import { today, thisYear } from '#utils/dates'
 import { newCode } from '#utils/codes'
 import { auditDetail } from './audit-form'
 import { printRound } from './audit-print'
@@ -43,7 +43,7 @@ export const auditRegister: Register<AuditRound> = labRegister<AuditRound>({
   rights: ['canInput', 'canApprove', 'canManageHR'],
   refusal: 'Không đủ quyền',
   create() {
-    const nam = +today().slice(0, 4)
+    const nam = thisYear()
     return {
       nam,
       dot: nextAudit(audits.rows, { nam }),

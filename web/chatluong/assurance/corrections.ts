@@ -19,7 +19,7 @@ import {
 import { copyOf, type Stored } from '#chatluong/register-frame/register-book'
 import type { Batch } from '#chatluong/register-frame/shared-register'
 import { db, doc, serverTimestamp } from '#utils/db'
-import { showDay, today } from '#utils/dates'
+import { showDay, today, thisYear } from '#utils/dates'
 import { lostRows } from '#utils/documents/lost-numbers'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { corrections, evaluations, madeAt } from './assurance-books'
@@ -34,7 +34,7 @@ const lost = lostRows<CorrectiveAction>(ISO_NCRS)
 
 /** The next number of a kind ("yhk", "suachua") in a year; else in this one. */
 export const nextCorrectionNumber = (kind: string, year?: number) =>
-  nextSheetNumber(kind, year || +today().slice(0, 4), [...corrections.rows, ...lost], companyCode('unitSuffix'))
+  nextSheetNumber(kind, year || thisYear(), [...corrections.rows, ...lost], companyCode('unitSuffix'))
 
 const nextFor = (sheet: CorrectiveAction) => nextCorrectionNumber(correctionKind(sheet), +correctionYear(sheet))
 

@@ -2,7 +2,8 @@ import { expect, test } from 'vitest'
 import type { CalibrationItem } from '#records/laboratory-calibration'
 import { equipment, refill } from '#chatluong/frame/page'
 import { instrumentsFor } from '#chatluong/sheets/core/equipment-rules'
-import { calibration, offeredInstruments, showYear, thisYear } from './instruments'
+import { thisYear } from '#utils/dates'
+import { calibration, offeredInstruments, showYear } from './instruments'
 
 test('in January the instruments of the last list are offered until the new year has one', () => {
   const item = (id: string, year: number) => ({ id, year, tenThietBi: id }) as CalibrationItem

@@ -1,14 +1,13 @@
 // The calibration list. `calibList` holds the instruments of one year, this one unless another is looked at: the test
 // sheets offer them.
 import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-calibration'
-import { followCurrent, today } from '#utils/dates'
+import { followCurrent, thisYear } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { deviceNumber, listedAmong } from './core/devices'
 import { labList } from '#chatluong/frame/lists'
 import { equipment, refill } from '#chatluong/frame/page'
 
 export const calibList: CalibrationItem[] = []
-export const thisYear = () => +today().slice(0, 4)
 let year = thisYear()
 const follow = followCurrent(thisYear)
 

@@ -13,13 +13,12 @@ import { controlPlanOf, TB_VIEC } from '#chatluong/equipment/core/control-plan'
 import { deviceConformity, sortWithParts, declaredFigure } from '#chatluong/equipment/core/devices'
 import { cycleText, monthsText, scheduleOf } from '#chatluong/equipment/core/schedule'
 import { devices } from './equipment'
-import { thisYear } from './instruments'
 import { equipment } from '#chatluong/frame/page'
 import { formPage } from '#chatluong/frame/paper'
 import { showReportPreview } from '#chatluong/frame/preview'
 import { copyOf } from '#chatluong/register-frame/register-book'
 import { collection, db, doc, getDocsFromServer, query, runTransaction, type Transaction, where } from '#utils/db'
-import { followCurrent, showDay, thisMoment, today, yearsBack } from '#utils/dates'
+import { followCurrent, showDay, thisMoment, today, yearsBack, thisYear } from '#utils/dates'
 
 let year = thisYear()
 const follow = followCurrent(thisYear)

@@ -24,7 +24,7 @@ import {
   TB_VIEC_PHU,
   type Work,
 } from '#chatluong/equipment/core/control-plan'
-import { today } from '#utils/dates'
+import { thisYear } from '#utils/dates'
 import { merge } from '#utils/together/merge'
 
 interface Row extends PlanEntry {
@@ -94,14 +94,14 @@ export function milestonesFrom({ work, rows }: PlanDraft, records: readonly Devi
 }
 
 const description = ({ moc, chuKy }: PlanEntry, byMonth = false) => {
-  const [when, more] = dueText(moc, chuKy, byMonth, Number(today().slice(0, 4)))
+  const [when, more] = dueText(moc, chuKy, byMonth, thisYear())
   return html`${when}<span class="text-secondary">${more}</span>`
 }
 
 const fromDossier = 'Lấy từ lần ghi nhận gần nhất trong Hồ sơ thiết bị'
 
 function monthChoice(row: Row, name: string) {
-  const year = Number(today().slice(0, 4))
+  const year = thisYear()
   const years = Array.from({ length: 9 }, (_, at) => String(year - 6 + at))
   if (row.nam && !years.includes(row.nam)) years.unshift(row.nam)
   const pick = (part: 'thang' | 'nam') => (event: Event) => {

@@ -7,11 +7,11 @@ import { APPROVAL_SETTINGS } from '#records/quality-reports'
 import { loadQualityApprovalConfig } from '#chatluong/reports/approval'
 import * as plans from './issued-plans'
 import { setCurrentUser } from '#utils/current-user'
-import { today } from '#utils/dates'
+import { today, thisYear } from '#utils/dates'
 import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 
-const nam = Number(today().slice(0, 4))
+const nam = thisYear()
 const version = (lan: number, trangThai: EquipmentPlan['trangThai']) => ({
   nam,
   lan,

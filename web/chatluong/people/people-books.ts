@@ -25,7 +25,7 @@ import { personnelList, staffAssignments } from '#chatluong/frame/page'
 import { type RecordBook, recordBook, type Stored } from '#chatluong/register-frame/register-book'
 import { currentAssignment } from '#chatluong/frame/rights'
 import { db, doc, runTransaction, serverTimestamp, Timestamp } from '#utils/db'
-import { today } from '#utils/dates'
+import { thisYear } from '#utils/dates'
 import { changedFields } from '#utils/together/merged-members'
 import { merge } from '#utils/together/merge'
 
@@ -146,7 +146,7 @@ export function assessedAs({ userId, status, hoTen, chucDanh }: Partial<Assessme
 export function computeProfileStatus(userId: string) {
   const profile = profileOf(userId)
   const { permissions = {} } = currentAssignment(staffAssignments, (one) => one.userId === userId) ?? {}
-  const year = +today().slice(0, 4)
+  const year = thisYear()
   return {
     hoSo: !!profile && (profile.status || 'draft') !== 'draft',
     daoTao: trainings.rows.some((one) => one.userId === userId && one.type === 'completed'),

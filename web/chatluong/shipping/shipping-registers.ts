@@ -14,11 +14,10 @@ import {
   type LatexCertificate,
   type SvrCertificate,
 } from '#records/quality-shipping'
-import { thisYear } from '#chatluong/equipment/instruments'
 import { loadLibrary } from '#chatluong/frame/libraries'
 import { softDelete } from '#chatluong/trash/trash'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
-import { followCurrent, monthRange, showDay, today, yearsBack } from '#utils/dates'
+import { followCurrent, monthRange, showDay, today, yearsBack, thisYear } from '#utils/dates'
 import { BaoCaoExcel, type ReportColumn } from '#utils/papers/excel-report'
 import { showNumber, sum } from '#utils/numbers'
 import { showCertLotSummary } from './shipping-summary'

@@ -21,7 +21,7 @@ import { hasResults } from '#chatluong/verdicts/core/evaluate'
 import { GRADE_VALUE_ORDER } from '#chatluong/verdicts/verdict-recommendation'
 import { loadLibrary } from '#chatluong/frame/libraries'
 import { showReportPreview } from '#chatluong/frame/preview'
-import { today, yearsBack } from '#utils/dates'
+import { today, yearsBack, thisYear } from '#utils/dates'
 import { BaoCaoExcel, type ReportSheet } from '#utils/papers/excel-report'
 import { publish } from '#utils/modules'
 import { round, sum } from '#utils/numbers'
@@ -116,7 +116,7 @@ let box: Dialog | undefined
 
 export function exportTHChatLuongMu() {
   box?.close()
-  const now = Number(today().slice(0, 4))
+  const now = thisYear()
   const asked = { factory: '', year: String(now) }
   const build = (format: Format) => void tellFailure(_doExportTHChatLuongMu(Number(asked.year), format, asked.factory))
   const select = (id: string, label: string, field: keyof typeof asked, options: unknown) =>

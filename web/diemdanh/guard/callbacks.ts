@@ -6,7 +6,7 @@ import { GPS_SETTINGS } from '#diemdanh/constants'
 import type { NativePoint } from '#diemdanh/native'
 import { offlineDB } from '#diemdanh/offline/store'
 import { here, isSecurityGuard, myRecord, type Place } from '#diemdanh/page'
-import { metresBetween } from '#utils/map/geo'
+import { metresApart } from '#diemdanh/place/core/lots'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
@@ -93,9 +93,7 @@ async function onNativeGpsUpdate({ latitude, longitude, accuracy }: Place) {
   changed('guardPosition')
   if (Date.now() - lastGpsSaveTime < PAUSE) return
   const last = guard.lastRecorded
-  const moved = last
-    ? metresBetween({ lat: last.latitude, lng: last.longitude }, { lat: latitude, lng: longitude })
-    : Infinity
+  const moved = last ? metresApart(last, place) : Infinity
   if (moved < GPS_SETTINGS.minMovementDistance) return void sendRtdbHeartbeat()
   guard.lastRecorded = place
   lastGpsSaveTime = Date.now()

@@ -8,10 +8,10 @@ import { setPace, sharing, deviceState, stopPace, updateLive, whenOnline } from 
 import { updateOfflineBadge } from '#diemdanh/offline/queue'
 import { initOfflineDB, offlineDB, waiting, whenStored } from '#diemdanh/offline/store'
 import { here, isSecurityGuard, myRecord, type Place, whenOpened } from '#diemdanh/page'
+import { metresApart } from '#diemdanh/place/core/lots'
 import { GUARD_POINTS, GUARD_STATUS, type GuardPoint, LIVE_GUARDS } from '#records/guards'
 import { newCode } from '#utils/codes'
 import { db, deleteField, doc, serverTimestamp, setDoc } from '#utils/db'
-import { metresBetween } from '#utils/map/geo'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
@@ -33,9 +33,7 @@ const PROMPT = 30_000
 export type WaitingPoint = Omit<GuardPoint, 'timestamp'> & { timestamp: string; syncedFromNativeService?: true }
 const queue = waiting<WaitingPoint>('gpsQueue')
 
-const metres = (one: Place, other: Place) =>
-  metresBetween({ lat: one.latitude, lng: one.longitude }, { lat: other.latitude, lng: other.longitude })
-const isNear = (place: Place, least: number) => !!guard.lastRecorded && metres(guard.lastRecorded, place) < least
+const isNear = (place: Place, least: number) => !!guard.lastRecorded && metresApart(guard.lastRecorded, place) < least
 const placeOf = ({ coords: { latitude, longitude, accuracy } }: GeolocationPosition): Place => ({
   latitude,
   longitude,

@@ -2,7 +2,7 @@
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { hideLoading, ofMyPeople, showLoading, xemTatCaDD } from '#diemdanh/page'
+import { hideLoading, ofMyPeople, showLoading, isManager } from '#diemdanh/page'
 import { type Checkin, CHECKINS } from '#records/checkins'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { CatalogCache } from '#utils/lists/catalog-cache'
@@ -93,7 +93,7 @@ export async function loadDashboardData() {
     const { from, to } = daysOf(reportState.range)
     const [people, records, teams] = await Promise.all([
       getEmployeeIdsByTeam(reportState.team),
-      xemTatCaDD()
+      isManager()
         ? read(
             ...ofMyPeople(),
             where('checkinDate', '>=', from),
@@ -111,11 +111,11 @@ export async function loadDashboardData() {
     reportState.teams = [...teams].sort(byText(({ name, id }) => name || id))
     reportState.figures = figuresOf(
       records,
-      new Set(xemTatCaDD() ? people : records.map(({ employeeId = '' }) => employeeId)),
+      new Set(isManager() ? people : records.map(({ employeeId = '' }) => employeeId)),
     )
     const known = records.filter((one) => one.employeeId && one.adminVerifiedStatus !== 'REJECTED').length
-    const apart = xemTatCaDD() && !reportState.team ? known - reportState.figures.total : 0
-    const cutAt = xemTatCaDD() ? records.length === MOST && records.at(-1)?.checkinDate : ownSince > from && ownSince
+    const apart = isManager() && !reportState.team ? known - reportState.figures.total : 0
+    const cutAt = isManager() ? records.length === MOST && records.at(-1)?.checkinDate : ownSince > from && ownSince
     Object.assign(reportState, { apart, since: cutAt || '', read: records.length, problem: '', week: undefined })
   } catch (error) {
     reportState.problem = reasonOf(error)
@@ -127,7 +127,7 @@ export async function loadDashboardData() {
 export async function loadRecent() {
   try {
     // Entries of the older page's roll have no such day, and are no check-ins.
-    if (xemTatCaDD())
+    if (isManager())
       reportState.recent = await read(
         ...ofMyPeople(),
         where('checkinDate', '>', ''),
@@ -159,7 +159,7 @@ export async function loadReportData() {
 
 export async function loadChartData() {
   const days = Array.from({ length: 7 }, (_, at) => addDays(today(), at - 6))
-  const mine = xemTatCaDD() ? undefined : await myCheckins()
+  const mine = isManager() ? undefined : await myCheckins()
   const stored = async (...how: QueryConstraint[]) =>
     (await getCountFromServer(query(all(), ...ofMyPeople(), ...how))).data().count
   /** What was rejected counts nowhere. */

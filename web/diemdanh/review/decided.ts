@@ -7,7 +7,7 @@ import { personalPhoto } from '#diemdanh/personal-photo'
 import { failure, redraw, skeleton } from '#components/screens'
 import { searchField } from '#components/fields/search-field'
 import { readerOf } from '#components/tables/reading'
-import { isAuditor, addCard, mayDecide, ofMyPeople, whenOpened, xemTatCaDD } from '#diemdanh/page'
+import { isAuditor, addCard, mayDecide, ofMyPeople, whenOpened, isManager } from '#diemdanh/page'
 import { type Checkin, CHECKINS, type CheckinState, type Lookalike } from '#records/checkins'
 import { instantOf, showDayTime, today } from '#utils/dates'
 import { answered, collection, db, getDocs, query, where } from '#utils/db'
@@ -30,7 +30,7 @@ const state = {
 
 const read = readerOf(state)
 async function load() {
-  if (!state.open || !xemTatCaDD()) return
+  if (!state.open || !isManager()) return
   const day = (state.day ||= today())
   await read(async () => {
     const found = await getDocs(query(collection(db, CHECKINS), ...ofMyPeople(), where('checkinDate', '==', day)))
@@ -131,7 +131,7 @@ function list() {
 }
 
 addCard('review', 20, 'decidedCard', () =>
-  xemTatCaDD()
+  isManager()
     ? html`<details
         class="card mt-3"
         ?open=${state.open}

@@ -19,7 +19,7 @@ import {
   ofMyPeople,
   showLoading,
   whenOpened,
-  xemTatCaDD,
+  isManager,
 } from '#diemdanh/page'
 import { type Checkin, CHECKINS, type CheckinState, type Lookalike } from '#records/checkins'
 import { PERSONNEL, nameOfPerson } from '#records/personnel'
@@ -47,7 +47,7 @@ type Waiting = Checkin & { id: string }
 const state = { rows: undefined as Waiting[] | undefined, approvedToday: 0, problem: '' }
 
 export async function loadReviewQueue() {
-  if (!xemTatCaDD()) return redraw()
+  if (!isManager()) return redraw()
   try {
     const all = collection(db, CHECKINS)
     const [waiting, approved] = await Promise.all([
@@ -239,7 +239,7 @@ const entry = (row: Waiting) => {
 }
 
 function list() {
-  if (!xemTatCaDD()) return 'Mục duyệt điểm danh dành cho quản lý'
+  if (!isManager()) return 'Mục duyệt điểm danh dành cho quản lý'
   return html`${
     state.problem ? failure('Chưa tải được danh sách chờ duyệt.', state.problem, () => void loadReviewQueue()) : nothing
   }
@@ -262,7 +262,7 @@ addCard(
   'reviewCard',
   () =>
     html`<section class="k-kpis">
-        <div class="k-kpi">Chờ duyệt<b id="pendingCount">${state.rows?.length ?? (xemTatCaDD() ? '…' : 0)}</b></div>
+        <div class="k-kpi">Chờ duyệt<b id="pendingCount">${state.rows?.length ?? (isManager() ? '…' : 0)}</b></div>
         <div class="k-kpi">Đã duyệt hôm nay<b id="approvedTodayCount">${state.approvedToday}</b></div>
       </section>
       <h2 class="h5 mt-3">📋 Danh sách chờ duyệt</h2>

@@ -8,7 +8,7 @@ import { table } from '#components/tables/plain-table'
 import { empty, redraw } from '#components/screens'
 import { tiles } from '#components/tables/tiles'
 import { showToast } from '#components/toast'
-import { isManager, xemTatCaDD } from '#diemdanh/page'
+import { isManager } from '#diemdanh/page'
 import { isSeenBy } from '#diemdanh/watch/core/entries'
 import { trackedBy, viewer } from '#diemdanh/watch/state'
 import { GUARD_EVENTS } from '#records/guards'
@@ -72,7 +72,7 @@ async function loadGpsEventsStatistics() {
   if (!first || !last) return showToast('Vui lòng chọn ngày bắt đầu và kết thúc', 'warning')
   showToast('Đang tải thống kê...', 'info')
   try {
-    const all = xemTatCaDD()
+    const all = isManager()
     const found = await readRows<LoadedEvent>(
       collection(db, GUARD_EVENTS),
       all

@@ -4,10 +4,10 @@ import { guards } from '#diemdanh/core/roles'
 import { trangThaiViTri } from '#diemdanh/guard/commitment'
 import { sharing } from '#diemdanh/network'
 import { myRecord, type Place } from '#diemdanh/page'
+import { metresApart } from '#diemdanh/place/core/lots'
 import { GUARD_POINTS, OWN_POINTS } from '#records/guards'
 import { today } from '#utils/dates'
 import { collection, db, doc, serverTimestamp, writeBatch } from '#utils/db'
-import { metresBetween } from '#utils/map/geo'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { OWN_PACE } from './constants'
@@ -18,14 +18,11 @@ let busy = false
 /** Who has not agreed is asked about again only now and then: positions come every second. */
 let refused = { uid: '', at: 0 }
 
-const metres = (one: Place, other: Place) =>
-  metresBetween({ lat: one.latitude, lng: one.longitude }, { lat: other.latitude, lng: other.longitude })
-
 /** At every position of the device; a failed record is tried again with the next one. */
 export async function updateMyGpsLocation(place = ownPlace()) {
   const user = myRecord()
   if (!place || !user?.uid || busy || sharing.share || sharing.nativeGuardMode) return
-  if (last && (Date.now() - last.at < OWN_PACE.ms || metres(last.place, place) < OWN_PACE.metres)) return
+  if (last && (Date.now() - last.at < OWN_PACE.ms || metresApart(last.place, place) < OWN_PACE.metres)) return
   if (refused.uid === user.uid && Date.now() - refused.at < OWN_PACE.askAgain) return
   busy = true
   try {

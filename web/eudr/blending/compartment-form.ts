@@ -6,7 +6,7 @@ import { type BinCategory, BLENDING, type Fill, type Tank, type TankStatus } fro
 import { breaksCategory, nextCycle } from '#eudr/blending/core/compartments'
 import type { FillEntry } from '#eudr/blending/core/fills'
 import { EudrToll } from '#eudr/toll/toll'
-import { today } from '#utils/dates'
+import { thisYear } from '#utils/dates'
 import { collection, db, doc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
@@ -71,7 +71,7 @@ export async function openCompartmentForm(loaded: Tank | undefined) {
     factory: loaded?.factory || factoryNow(),
     number: String(loaded?.binNumber ?? 1),
     cycle: loaded?.binCycle || 1,
-    year: Number(loaded?.binYear) || Number(today().slice(0, 4)),
+    year: Number(loaded?.binYear) || thisYear(),
     category: loaded?.binCategory ?? (loaded ? '' : 'dongchen'),
     source,
     origin: loaded?.origin ?? 'company',

@@ -16,7 +16,7 @@ import { EudrFactories } from '#eudr/factories'
 import { readSources } from '#eudr/lots/lot-sources'
 import { lotBook } from '#eudr/lots/lot-store'
 import { EudrAccess } from '#eudr/access'
-import { showDay, today } from '#utils/dates'
+import { showDay, today, thisYear } from '#utils/dates'
 import { lotSettled } from '#eudr/settled'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { me } from '#utils/me'
@@ -44,8 +44,7 @@ interface TankForm {
 }
 let form: TankForm | undefined
 
-const yearNow = () => Number(today().slice(0, 4))
-const cycleNow = () => form?.stored?.cycle || nextCycle(storageTanks(), form?.tankNo ?? '', yearNow())
+const cycleNow = () => form?.stored?.cycle || nextCycle(storageTanks(), form?.tankNo ?? '', thisYear())
 const codeNow = () => (form?.tankNo ? `${form.tankNo}.${cycleNow()}` : '')
 
 const feederLabel = (id: string) => {
@@ -258,7 +257,7 @@ async function write({ stored, tankNo }: TankForm, data: object): Promise<string
     })
     return stored.code ?? ''
   }
-  const year = yearNow()
+  const year = thisYear()
   const [made] = await FirestoreService.transaction(async (read) => {
     let cycle = nextCycle(storageTanks(), tankNo, year)
     const idOf = (nth: number) => `bon-${factoryNow()}-${year}-${tankNo}-${nth}`

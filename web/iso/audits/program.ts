@@ -9,7 +9,7 @@ import { STANDARD_LABELS } from '#iso/constants'
 import { getDeptName, getPersonName } from '#iso/names'
 import { allAuditPlans, allDepartments, isIsoAdmin } from '#iso/page'
 import type { AuditPlan } from '#records/iso-audits'
-import { showDay, showShortDay, today } from '#utils/dates'
+import { showDay, showShortDay, today, thisYear } from '#utils/dates'
 import { BaoCaoExcel } from '#utils/papers/excel-report'
 import { publish } from '#utils/modules'
 import { keepPresent } from '#utils/page/present'
@@ -19,7 +19,6 @@ import { openAuditPlanModal } from './plan-dialog'
 import { openAuditChecklistEditor } from './question-editor'
 import { openAuditExecute } from './run-dialog'
 
-const thisYear = () => +today().slice(0, 4)
 const shown = { year: thisYear() }
 keepPresent(shown, 'year', thisYear, { read: redraw })
 

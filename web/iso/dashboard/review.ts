@@ -26,7 +26,7 @@ import {
 } from '#iso/page'
 import { recordStatus } from '#iso/records/core/retention'
 import type { AuditPlan } from '#records/iso-audits'
-import { showDay, today } from '#utils/dates'
+import { showDay, today, thisYear } from '#utils/dates'
 import type { PlainSheet } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
 import { keepPresent } from '#utils/page/present'
@@ -44,7 +44,6 @@ import {
 } from './core/figures'
 import { mayReport, saveReport } from './exports'
 
-const thisYear = () => +today().slice(0, 4)
 const shown = { year: thisYear() }
 keepPresent(shown, 'year', thisYear, { read: redraw })
 

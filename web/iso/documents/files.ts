@@ -2,24 +2,19 @@
 import { showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
+import { showSize } from '#utils/offline/attachments'
 import { getDownloadURL, ref, storage, uploadBytesResumable } from '#utils/server/files'
 import { me } from '#utils/me'
 import { showNumber } from '#utils/numbers'
-import { fileName } from '#utils/text'
+import { fileName, extensionOf } from '#utils/text'
 
 export const MOST_BYTES = 20 * 1024 * 1024
 export const ANNEX_KINDS = ['pdf', 'docx', 'xlsx', 'jpg', 'jpeg', 'png', 'gif', 'webp']
 const SOFT_KINDS = ['docx', 'xlsx']
 
-export const extensionOf = (name: string) => (name.includes('.') ? name.split('.').pop()!.toLowerCase() : '')
 export const sanitizeFileName = fileName
 
-export const formatFileSize = (bytes: number | undefined) =>
-  !bytes
-    ? ''
-    : bytes < 1024 * 1024
-      ? `${Math.ceil(bytes / 1024)} KB`
-      : `${(bytes / 1024 / 1024).toFixed(1).replace('.', ',')} MB`
+export const formatFileSize = (bytes: number | undefined) => (bytes ? showSize(bytes) : '')
 
 const kinds: [string[], string][] = [
   [['pdf'], '• PDF: .pdf'],

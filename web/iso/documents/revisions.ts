@@ -29,11 +29,11 @@ import { today } from '#utils/dates'
 import { fileAt } from '#utils/server/files'
 import { deleteObject } from '#utils/server/files'
 import { publish } from '#utils/modules'
-import { documentId } from '#utils/text'
+import { documentId, extensionOf } from '#utils/text'
 import { readWhole } from '#utils/lists/whole-collection'
 import { nextVersion, revisionInProgress, revisionOf } from './core/revision'
 import { mayAddHistory, mayDelete, mayRevise } from './core/workflow'
-import { isSoftFileAccepted, extensionOf, formatFileSize, isPdf, storeFile, uploadProgress } from './files'
+import { isSoftFileAccepted, formatFileSize, isPdf, storeFile, uploadProgress } from './files'
 import { archivedVersion, noteStep } from './history'
 
 const actor = () => ({ uid: me.id, isAdmin: isIsoAdmin() })

@@ -11,7 +11,7 @@ import { redraw, valueOf } from '#components/screens'
 import { showToast } from '#components/toast'
 import { ATTACHMENT_TYPES } from '#iso/constants'
 import { newAnnex, setCycle, type WorkingAnnex } from '#iso/documents/core/annexes'
-import { ANNEX_KINDS, extensionOf, formatFileSize, isAccepted } from '#iso/documents/files'
+import { ANNEX_KINDS, formatFileSize, isAccepted } from '#iso/documents/files'
 import { externalScreen, ISO_EXTERNAL_SCREENS } from '#iso/external-screens'
 import { allRecords } from '#iso/page'
 import { RECORD_CYCLES } from '#iso/records/core/cycles'
@@ -19,6 +19,7 @@ import { fieldsOfProposal, type FormProposal } from '#iso/records/core/field-key
 import { openSchemaDesigner } from '#iso/records/schema/designer'
 import type { FormSchemaField } from '#records/iso-documents'
 import { callFunction } from '#utils/server/functions'
+import { extensionOf } from '#utils/text'
 import type { DocForm } from './form'
 
 function pickFile(annex: WorkingAnnex, event: Event) {

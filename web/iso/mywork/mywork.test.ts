@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import { statusItems } from '#iso/laboratory/core/status-items'
 import { labStatus, loadLab17025Status } from '#iso/laboratory/status'
 import { allAuditPlans, allDocs, allNCRs, allPersonnel, allReadAcks, allRecords, loaded } from '#iso/page'
-import { addDays, today } from '#utils/dates'
+import { addDays, thisYear } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { Permissions } from '#utils/account/permissions'
 import { ALL } from '#utils/account/rights'
@@ -115,7 +115,7 @@ test('the laboratory: what is due, what moved to the shared register, and nothin
 })
 
 test('one reading for all who ask; a lasting failure leaves what was known', async () => {
-  const nam = +today().slice(0, 4) - 1
+  const nam = thisYear() - 1
   const chiTieu = [{ ma: 'PRI', kyHieu: '1*' }]
   await withBackend({
     'qlclRiskRounds/a': { trangThai: 'dangthuchien', maDot: 'RR-01' },

@@ -8,11 +8,11 @@ import { empty, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { OFFICE_VIEWERS } from '#iso/constants'
 import { docxText } from '#iso/core/docx-text'
-import { extensionOf } from '#iso/documents/files'
 import type { ReadSheet } from '#utils/papers/excel'
 import { safeUrl } from '#utils/html'
 import { publish } from '#utils/modules'
 import { saveFile } from '#utils/papers/save-file'
+import { extensionOf } from '#utils/text'
 import { fetchStored, type StoredAt } from './stored-file'
 
 const _isExcelFile = (name: string) => ['xlsx', 'xls'].includes(extensionOf(name))

@@ -1,6 +1,6 @@
 // How old a computer is, what its configuration is good for, and whether its Windows is still supported.
 import type { DeviceSummary, InventoryGroups, ItDevice } from '#records/it-assets'
-import { today } from '#utils/dates'
+import { thisYear } from '#utils/dates'
 
 /** The year in which each generation of Intel Core processors came out. */
 const _CPU_GEN_YEAR: Record<number, number> = {
@@ -19,8 +19,6 @@ const _CPU_GEN_YEAR: Record<number, number> = {
   13: 2022,
   14: 2023,
 }
-
-const thisYear = () => Number(today().slice(0, 4))
 
 /** i5-1135G7 is of generation 11, i7-4770 of 4, i5-520M of 1. */
 function intelCore(cpu: string) {

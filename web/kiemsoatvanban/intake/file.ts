@@ -5,7 +5,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { plainText } from '#kiemsoatvanban/core/plain-text'
 import { countNotes } from '#kiemsoatvanban/docx/model'
-import { extensionOf, fileText, pagesNamed } from '#kiemsoatvanban/file-text'
+import { fileText, pagesNamed } from '#kiemsoatvanban/file-text'
 import { endMarks } from '#kiemsoatvanban/marks'
 import { page } from '#kiemsoatvanban/page'
 import { detectLegalReferences, updateRefStats } from '#kiemsoatvanban/references/detect'
@@ -14,6 +14,7 @@ import { isScan, openPdf, pagePieces } from '#utils/papers/pdf-reading'
 import { pdfItemsToText } from '#utils/papers/pdf-text'
 import { forgetPages, pdf, renderPdfPages, switchViewerTab } from './pdf-view'
 import { intake } from './state'
+import { extensionOf } from '#utils/text'
 import { displayDocument, documentViewer } from './text-view'
 
 const MOST_BYTES = 10 * 1024 * 1024
@@ -31,7 +32,7 @@ const withBytes = async (file: File) =>
 
 export async function handleFile(file: File) {
   if (file.size > MOST_BYTES) return showToast('File quá lớn (tối đa 10MB)', 'error')
-  const ext = extensionOf(file)
+  const ext = extensionOf(file.name)
   if (!Object.hasOwn(SIGNS, ext)) return showToast('Định dạng file không hỗ trợ', 'error')
   let kept: File
   try {

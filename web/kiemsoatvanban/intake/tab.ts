@@ -4,12 +4,12 @@ import { redraw } from '#components/screens'
 import { uploadZone } from '#components/fields/upload-zone'
 import { runOCRAndAnalysis, showAnalysisActions, unreadWords } from '#kiemsoatvanban/analysis/run'
 import { formatFileSize } from '#kiemsoatvanban/core/format'
-import { extensionOf } from '#kiemsoatvanban/file-text'
 import { page } from '#kiemsoatvanban/page'
 import { me } from '#utils/me'
 import { handleFile, removeFile, SIGNS } from './file'
 import { pdfPagesContainer, switchViewerTab } from './pdf-view'
 import { intake } from './state'
+import { extensionOf } from '#utils/text'
 import { documentViewer } from './text-view'
 
 export function open() {
@@ -55,7 +55,7 @@ export function view() {
 
 function fileLine() {
   const file = page.currentFile
-  const ext = file ? extensionOf(file) : ''
+  const ext = file ? extensionOf(file.name) : ''
   return html`<div class="card" id="fileInfo" ?hidden=${!file}>
     <div class="card-body py-2 k-bar align-items-center">
       <span class="fs-3" id="fileIcon" aria-hidden="true">${SIGNS[ext]}</span>

@@ -15,7 +15,7 @@ import { typeChoices } from '#kiemsoatvanban/document-types/labels'
 import { numberKey, plainKey } from '#kiemsoatvanban/core/document-number'
 import { dayField, fieldById, choicesOf, readFields, choiceField, textField } from '#kiemsoatvanban/form-fields'
 import { fullTextField } from '#kiemsoatvanban/full-text-field'
-import { extensionOf, fileText, scansIn } from '#kiemsoatvanban/file-text'
+import { fileText, scansIn } from '#kiemsoatvanban/file-text'
 import { openTVPL } from '#kiemsoatvanban/library'
 import { page } from '#kiemsoatvanban/page'
 import { showCustomConfirm } from '#kiemsoatvanban/ui'
@@ -27,6 +27,7 @@ import {
   type Relation,
 } from '#records/legal-documents'
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
+import { extensionOf } from '#utils/text'
 import { tellOfBoth } from '#utils/together/merged-members'
 import { RELATION_NAMES, relationName, STATUS_NAMES } from './core/law'
 import { mergeRelated, typeByNumber, withNumber } from './core/edit'
@@ -266,7 +267,7 @@ export async function extractLegalFileText(input: HTMLInputElement) {
     console.error(error)
     if (dialog !== mine) return
     say(
-      extensionOf(file) === 'doc'
+      extensionOf(file.name) === 'doc'
         ? '⚠️ File .doc (Word cũ) không hỗ trợ. Hãy mở bằng Word → Save As → .docx rồi upload lại, hoặc copy nội dung và bấm "Dán từ clipboard".'
         : `❌ Lỗi: ${reasonOf(error)}`,
     )

@@ -8,7 +8,7 @@ import { doiName, toName } from '#sanluong/core/names'
 import { panelPlaces } from '#sanluong/catalogs'
 import { catalogVersion, PCS, TRASHED_PANELS, ENDED_PANELS, WORKERS } from '#sanluong/page'
 import { hasScope, scopeTest } from '#sanluong/rights'
-import { thisMonth, today } from '#utils/dates'
+import { thisMonth, today, thisYear } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { fetchFunction } from '#utils/server/functions'
 import { lastRead, type ScreenReading } from '#utils/lists/last-read'
@@ -96,7 +96,6 @@ export function ccSetMode(mode: Mode) {
   return firstLoads[mode]?.()
 }
 
-const thisYear = () => Number(thisMonth().slice(0, 4))
 const again = (mode: Mode) => ({ read: () => begun.has(mode) && firstLoads[mode]?.() })
 keepPresent(attendanceTab, 'day', today, again('day'))
 keepPresent(attendanceTab, 'month', thisMonth, again('month'))

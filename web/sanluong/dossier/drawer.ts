@@ -11,7 +11,7 @@ import { placeBeside } from '#components/page/mount'
 import { forget } from '#components/page/drawing'
 import { drawNow, failure, redraw, show, skeleton } from '#components/screens'
 import { plantingYear } from '#sanluong/lots/core/lot-entries'
-import { today } from '#utils/dates'
+import { thisYear } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { type DossierRecord, visiblePanels } from './record'
 import { reloadTab, drawer, type DossierTab, visibleTabs } from './state'
@@ -145,7 +145,7 @@ function chips(lot: DossierRecord) {
 }
 
 function yearAndAge(year: string | number | null | undefined) {
-  const age = Number(today().slice(0, 4)) - Number(year)
+  const age = thisYear() - Number(year)
   return year ? (age >= 0 ? `${year} · ${age} tuổi` : String(year)) : '—'
 }
 

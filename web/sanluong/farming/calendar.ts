@@ -12,7 +12,7 @@ import { lotKeyOf } from '#sanluong/core/lot-key'
 import { doiName, toName } from '#sanluong/core/names'
 import { currentLotKey, keysOfLot } from '#sanluong/lots/lot-codes'
 import { myTeams, myPoints } from '#sanluong/rights'
-import { showDay, thisMoment, today } from '#utils/dates'
+import { showDay, thisMoment, today, thisYear } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { collection, db } from '#utils/db'
 import { hasKeptReading, lastRead, readNextYear, HALF_DAY } from '#utils/lists/last-read'
@@ -24,8 +24,6 @@ import { compareText } from '#utils/text'
 import { readMany, type Conditions } from '#utils/lists/whole-collection'
 import { templateCode, taskRowsOf, type TaskRow, type TaskStatus, type Templates } from './core/tasks'
 import { putAnswer, taskEntry, type TaskReport } from './task-entry'
-
-export const thisYear = () => Number(today().slice(0, 4))
 
 export const farmingYear = {
   nam: thisYear(),

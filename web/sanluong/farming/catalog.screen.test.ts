@@ -6,7 +6,7 @@ import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
 import { loadLo } from '#sanluong/catalogs'
 import { LOS, refill } from '#sanluong/page'
-import { today } from '#utils/dates'
+import { thisYear } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { loadFarmingYear } from './calendar'
 import { sinhKeHoach } from './catalog'
@@ -36,7 +36,7 @@ test('a lot whose code was corrected keeps its plan, and what was reported in it
 })
 
 test('a felled lot that has left the catalog has no work any more, but what was reported there', async () => {
-  const nam = Number(today().slice(0, 4))
+  const nam = thisYear()
   const task = (lan: number) => ({ ma: 'co', lan, tu: `${nam}-03-01`, den: `${nam}-04-30`, kl: 1 })
   const viec = [{ ...task(1), baoXong: { ngay: `${nam}-01-02`, kl: 1 } }, task(2)]
   const plan = { nam, loCode: 'VA1', loKey: 'VA1', idphongban: 'V', idbophan: '', vc: 'KD', viec }
@@ -58,7 +58,7 @@ test('a felled lot that has left the catalog has no work any more, but what was 
 })
 
 test('plans of a past year, made again, leave a lot with the team and the garden that it was then', async () => {
-  const nam = Number(today().slice(0, 4)) - 1
+  const nam = thisYear() - 1
   const task = { ma: 'ktcb', lan: 1, tu: `${nam}-03-01`, den: `${nam}-04-30`, kl: null }
   const plan = { nam, loCode: 'VA1', loKey: 'VA1', idphongban: 'V', idbophan: 'V1', vc: 'KTCB', viec: [task] }
   const { documents } = await withBackend({

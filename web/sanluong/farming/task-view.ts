@@ -6,7 +6,7 @@ import { empty } from '#components/screens'
 import { filterSearch } from '#components/fields/search-field'
 import { filterSelect } from '#components/fields/select-field'
 import { capped } from '#components/tables/unroll'
-import { showDay, showShortDay, today } from '#utils/dates'
+import { showDay, showShortDay, today, thisYear } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import {
   taskFilter,
@@ -17,7 +17,6 @@ import {
   taskRows,
   SanluongNongVu,
   teamName,
-  thisYear,
 } from './calendar'
 import { TASK_STATUSES } from './constants'
 import { templateCode, isMilestone, type TaskRow } from './core/tasks'

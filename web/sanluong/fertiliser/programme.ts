@@ -28,7 +28,7 @@ import { DOIS, catalogVersion, LOS } from '#sanluong/page'
 import { myTeams, myPoints } from '#sanluong/rights'
 import { joinWaiting } from '#sanluong/visits/visit-entry'
 import { collection, db, doc, type DocumentReference, getDocsFromServer, query, runTransaction, where } from '#utils/db'
-import { thisMoment, today } from '#utils/dates'
+import { thisMoment, thisYear } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/page/leaving'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
@@ -46,8 +46,6 @@ import { diaryEntry } from './diary-entry'
 import { receiptEntry } from './receipt-entry'
 
 export type ViewKey = 'kh' | 'nk' | 'td' | 'bd' | 'nhap' | 'mt' | 'gs' | 'dl'
-
-const thisYear = () => Number(today().slice(0, 4))
 
 /** The year that is shown. Lists change in memory right after their own writes; other devices' changes come with a reload. */
 export const programme = {

@@ -12,11 +12,11 @@ import type { FertiliserMinutes } from '#records/field-minutes'
 import { evidenceForm, type HeldEvidence } from '#sanluong/evidence-form'
 import { amountsByKind, dtBon, applicationNumber } from '#sanluong/fertiliser/calculations'
 import { TEN } from '#sanluong/fertiliser/constants'
-import { showDay, thisMoment, today } from '#utils/dates'
+import { showDay, thisMoment, today, thisYear } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { byText, compareText } from '#utils/text'
 import { bagsOf, minutesFault, minutesSummary, DIARY_VERDICTS, withoutSign } from './core/fertiliser-form'
-import { fertiliserFilter, fertiliserYear, loadFertiliserYear, reconciliationOf, thisYear } from './fertiliser-state'
+import { fertiliserFilter, fertiliserYear, loadFertiliserYear, reconciliationOf } from './fertiliser-state'
 import { doubtOfDay } from '#sanluong/core/old-year'
 import {
   closingFields,

@@ -3,6 +3,7 @@
 import { html, nothing } from 'lit-html'
 import { fromDeviceNote } from '#components/page/offline-bar'
 import { failure, show } from '#components/screens'
+import { thisYear } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { keepPresent } from '#utils/page/present'
 import { doiChieu, doPhu } from './core/reconciliation'
@@ -18,7 +19,7 @@ import {
   yearOfDay,
 } from './fertiliser-form'
 import { fertiliserList, deleteFertiliserMinutes, xuatExcel } from './fertiliser-list'
-import { fertiliserYear, loadFertiliserYear, thisYear } from './fertiliser-state'
+import { fertiliserYear, loadFertiliserYear } from './fertiliser-state'
 import { joinHost, mayWriteMinutes, type MinutesHost, whyReadOnly } from './host'
 
 export interface FertiliserMinutesHost extends MinutesHost {

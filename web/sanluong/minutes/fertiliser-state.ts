@@ -10,7 +10,7 @@ import type { Lot } from '#records/lots'
 import { lotKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { dtBon } from '#sanluong/fertiliser/calculations'
 import { CatalogCache } from '#utils/lists/catalog-cache'
-import { today } from '#utils/dates'
+import { thisYear } from '#utils/dates'
 import { collection } from '#utils/db'
 import { completeRecord } from '#utils/documents/complete'
 import { hasKeptReading, lastRead, readNextYear, HALF_DAY } from '#utils/lists/last-read'
@@ -18,8 +18,6 @@ import { readMany, type Conditions } from '#utils/lists/whole-collection'
 import { joinWaiting, visitEntry } from '#sanluong/visits/visit-entry'
 import { doiChieu, type Reconciliation, type CountedBags } from './core/reconciliation'
 import { hostPage } from './host'
-
-export const thisYear = () => Number(today().slice(0, 4))
 
 export const fertiliserYear = {
   nam: thisYear(),

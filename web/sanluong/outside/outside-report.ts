@@ -20,7 +20,7 @@ import {
   type GardenMonth,
 } from '#sanluong/outside/core/outside-month'
 import { formerHolders, type RegisteredGarden } from '#sanluong/outside/core/outside-codes'
-import { showDay, thisMonth, today } from '#utils/dates'
+import { showDay, thisMonth, today, thisYear } from '#utils/dates'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { BaoCaoExcel } from '#utils/papers/excel-report'
 import { round, showNumber } from '#utils/numbers'
@@ -217,7 +217,7 @@ function content() {
 export function reportFrame() {
   state.month ||= thisMonth()
   const [year, month] = state.month.split('-') as [string, string]
-  const now = Number(today().slice(0, 4))
+  const now = thisYear()
   const choose = (change: (value: string) => string) => (event: Event) => {
     state.month = change((event.target as HTMLSelectElement).value)
     redraw()

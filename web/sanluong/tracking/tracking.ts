@@ -15,15 +15,13 @@ import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { doiPrefix } from '#sanluong/core/names'
 import { panelsOn } from '#sanluong/catalogs'
 import { harvestSummary } from '#sanluong/yield/yield-server'
-import { today } from '#utils/dates'
+import { thisYear } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { keepPresent } from '#utils/page/present'
 import { hasDailyModel, monthShares, type Standard } from './core/season'
 import { type Actuals, actualsOf, COMPANY_CODE, type UnitLevel, yearPlanKg, seriesOf } from './core/series'
-
-export const thisYear = () => Number(today().slice(0, 4))
 
 export const trackingChoice = { nam: 0, level: 'cty' as UnitLevel, unit: '', standard: 'kh' as Standard }
 /** The year that the tracking tab shows. */

@@ -34,6 +34,7 @@ import { maySeePersonalData, isInHrScope, hasHrGrant } from './hr-access'
 import { noPrivateFields } from './hr-import'
 import { changeInRegister } from './move-worker'
 import { stillOpenAccounts } from './open-accounts'
+import { extensionOf } from '#utils/text'
 import { merge, isEqual } from '#utils/together/merge'
 import { tellOfBoth } from '#utils/together/merged-members'
 
@@ -271,13 +272,7 @@ export async function settleLeaving({ worker, values, leftBefore }: OpenFile) {
 // ---- the photo
 
 /** "Ảnh thẻ.JPG" → "jpg" */
-export const extensionOf = (name: string) =>
-  name.includes('.')
-    ? name
-        .slice(name.lastIndexOf('.') + 1)
-        .toLowerCase()
-        .replace(/[^a-z0-9]/g, '') || 'jpg'
-    : 'jpg'
+export const photoKind = (name: string) => extensionOf(name).replace(/[^a-z0-9]/g, '') || 'jpg'
 
 async function storePhoto({ worker, stored }: OpenFile, photoUrl: unknown) {
   const { idnhanvien: maNV, idphongban = '', idbophan = '' } = worker
@@ -288,7 +283,7 @@ async function storePhoto({ worker, stored }: OpenFile, photoUrl: unknown) {
 export async function uploadHosoPhoto(file: OpenFile, photo: File) {
   if (!maySeeFile(file.worker)) throw new Error('Bạn không có quyền sửa hồ sơ của người này.')
   const picture = photo.type ? photo : new Blob([photo], { type: 'image/jpeg' })
-  const path = `nhansu_photos/${personnelFileId(file.worker.idnhanvien)}/photo.${extensionOf(photo.name)}`
+  const path = `nhansu_photos/${personnelFileId(file.worker.idnhanvien)}/photo.${photoKind(photo.name)}`
   const url = await uploadFile(path, picture)
   await storePhoto(file, url)
   file.photoUrl = url

@@ -15,7 +15,7 @@ import { importHoso, storePersonnelFiles } from './hr-import'
 import { openImportWorkers, undoLastImport } from './import-workers'
 import { workerById } from './move-worker'
 import {
-  extensionOf,
+  photoKind,
   settleLeaving,
   mergedHistory,
   readPersonnelFile,
@@ -296,7 +296,7 @@ test('a file keeps what others changed meanwhile, and the register follows name 
   expect(mergedHistory([row('a'), row('b')], [row('b'), row('mine')], [row('a'), row('b'), row('theirs')])).toEqual(
     ['b', 'theirs', 'mine'].map(row),
   )
-  expect(['Ảnh thẻ.JPG', 'photo', 'a.', 'x.pn g'].map(extensionOf)).toEqual(['jpg', 'jpg', 'jpg', 'png'])
+  expect(['Ảnh thẻ.JPG', 'photo', 'a.', 'x.pn g'].map(photoKind)).toEqual(['jpg', 'jpg', 'jpg', 'png'])
 })
 
 test('a photo and an export stay within the grant; no export without its entry in the log', async () => {

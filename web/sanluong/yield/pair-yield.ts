@@ -1,6 +1,6 @@
 // Dry rubber of this year by worker and panel: the server's table, and the days since then computed here.
 import { WORKER_YIELD, type WorkerYear, type YieldState } from '#records/yield-tables'
-import { today } from '#utils/dates'
+import { today, thisYear } from '#utils/dates'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { recentAnswer, FIVE_MINUTES } from '#sanluong/memo'
@@ -37,7 +37,7 @@ export async function readPairYield(field: 'idnhanvien' | 'phanCaoId', value: st
   const found = query(collection(db, WORKER_YIELD), where(field, '==', value))
   const { state, rows } = await readOfOneRun(() => getDocsFromServer(found))
   const [later, asOf] = [await _wpDelta(state), tableDay(state)]
-  const year = Number(today().slice(0, 4))
+  const year = thisYear()
   const map: Record<string, number> = {}
   for (const row of rows.docs) {
     const { idnhanvien, phanCaoId, qk, year: of } = row.data() as WorkerYear

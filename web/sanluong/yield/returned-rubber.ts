@@ -20,7 +20,7 @@ import { keepPresent } from '#utils/page/present'
 import { byText } from '#utils/text'
 import { doiName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
-import { showMonth, thisMoment, thisMonth } from '#utils/dates'
+import { showMonth, thisMoment, thisMonth, thisYear } from '#utils/dates'
 import {
   yearCardBody,
   yearCard,
@@ -29,7 +29,6 @@ import {
   refuseNonAdmin,
   monthNow,
   MONTHS,
-  yearNow,
   yearSelect,
 } from './year-card'
 
@@ -61,7 +60,7 @@ export async function addReturnedRubber() {
   if (!amount) return notify('Nhập số lượng (kg).', 'warning')
   // In January the year is the new one, and what is entered is often December's.
   if (`${year}-${month}` > thisMonth()) {
-    const last = `${yearNow()}-${month}` > thisMonth() ? yearNow() - 1 : yearNow()
+    const last = `${thisYear()}-${month}` > thisMonth() ? thisYear() - 1 : thisYear()
     const meant = showMonth(`${last}-${month}`)
     const title = `${showMonth(`${year}-${month}`)} chưa tới`
     if (!(await ask({ title, text: `Thêm vào ${meant.toLowerCase()}?`, yes: meant, no: 'Xem lại' }))) return
@@ -175,7 +174,7 @@ const returnedForm = () =>
 
 /** The month goes with its year: December of the old one is not that of the new one. */
 const isEntering = () => returned.amount !== null
-keepPresent(returned, 'year', yearNow, {
+keepPresent(returned, 'year', thisYear, {
   unless: () => isEntering() || !['', '12'].includes(returned.month),
   read: loadReturnedRubber,
 })

@@ -4,7 +4,7 @@ import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { showConfirm } from '#components/dialog'
 import { failure, redraw, skeleton } from '#components/screens'
-import { today } from '#utils/dates'
+import { today, thisYear } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/page/leaving'
 import { me } from '#utils/me'
 import { notify } from '#utils/notify'
@@ -18,12 +18,11 @@ interface Card {
   /** Something was typed that is not saved. */
   changed: boolean
 }
-export const yearNow = () => Number(today().slice(0, 4))
 export const monthNow = () => today().slice(5, 7)
 const cards: Card[] = []
 /** With what the card holds besides: of a copy nobody would know that something was typed. */
 export function yearCard<More extends object>(more: More): Card & More {
-  const one = { year: yearNow(), state: 'loading' as const, changed: false, ...more }
+  const one = { year: thisYear(), state: 'loading' as const, changed: false, ...more }
   cards.push(one)
   return one
 }
@@ -74,7 +73,7 @@ export const yearSelect = (of: Card, id: string, again: () => unknown) =>
     }}
   >
     ${choices(
-      Array.from({ length: 5 }, (_, back) => String(yearNow() + 1 - back)),
+      Array.from({ length: 5 }, (_, back) => String(thisYear() + 1 - back)),
       String(of.year),
     )}
   </select>`

@@ -9,7 +9,7 @@ import { withProgress } from '#components/page/progress'
 import { redraw, show } from '#components/screens'
 import { bounds } from '#components/forms/stands'
 import { PLAN_FIGURES_FIELDS, YEAR_PLANS, type PurchasePlan, type YearPlan } from '#records/plans'
-import { showDayTime, thisMoment } from '#utils/dates'
+import { showDayTime, thisMoment, thisYear } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction, type Transaction } from '#utils/db'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -27,7 +27,6 @@ import {
   refuseNonAdmin,
   MONTHS,
   writeButton,
-  yearNow,
   yearSelect,
 } from './year-card'
 import { merge, type Versions } from '#utils/together/merge'
@@ -324,8 +323,8 @@ const planCard = () =>
     ${yearCardHead('🛒 Kế hoạch thu mua mủ', yearSelect(purchase, 'khTmYear', loadPurchasePlan), true)}
     <div id="khTmForm">${yearCardBody(purchase, loadPurchasePlan, () => writableFields(purchaseForm()))}</div>`
 
-keepPresent(yieldPlan, 'year', yearNow, { unless: () => yieldPlan.changed, read: loadYieldPlan })
-keepPresent(purchase, 'year', yearNow, { unless: () => purchase.changed, read: loadPurchasePlan })
+keepPresent(yieldPlan, 'year', thisYear, { unless: () => yieldPlan.changed, read: loadYieldPlan })
+keepPresent(purchase, 'year', thisYear, { unless: () => purchase.changed, read: loadPurchasePlan })
 export async function initKhSl() {
   show('khSlCard', planCard)
   return yieldPlan.changed ? undefined : loadYieldPlan()

@@ -32,7 +32,7 @@ import { holdView } from '#sanxuat/view-held'
 import { batches, processing } from '#sanxuat/processing/processing-state'
 import { wholeList } from '#sanxuat/batches/batch-list'
 import { batchDay } from '#sanxuat/rolling/core/troughs'
-import { addDays, today } from '#utils/dates'
+import { addDays, thisYear } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/page/leaving'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -83,7 +83,7 @@ export const isFromEarlierDay = ({ date }: Pick<PackedTank, 'date'>) => !!date &
 export function isTaken(
   { grade, source }: Pick<PackingGroup, 'grade' | 'source'>,
   number: string | number,
-  year = Number(today().slice(0, 4)),
+  year = thisYear(),
 ): boolean {
   const here = factoriesOfStore(modules.currentFactory ?? '')
   return lots.some(

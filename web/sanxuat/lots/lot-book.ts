@@ -18,7 +18,7 @@ import {
   type Transaction,
   where,
 } from '#utils/db'
-import { today } from '#utils/dates'
+import { thisYear } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { modules } from '#utils/modules'
 import { QCache } from '#sanxuat/qcache'
@@ -121,8 +121,6 @@ export const sourceOf = (id: string | undefined) => catalogs.sources.find((sourc
 export const suffixOf = (source: string | undefined) => sourceOf(source)?.suffix ?? ''
 
 // ---- numbers
-
-const thisYear = () => Number(today().slice(0, 4))
 
 /** The number that a new lot would take, as the book shows it. */
 export function nextLotNumber(product?: string, materialSource?: string, year = thisYear()): string {

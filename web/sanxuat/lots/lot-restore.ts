@@ -3,7 +3,7 @@ import { gradeKey } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { db, deleteField, doc, getDocFromServer } from '#utils/db'
-import { today } from '#utils/dates'
+import { thisYear } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { lotCode, lotGrade, lotYear, makeLotCode } from './core/finished-lots'
 import { baleLines } from '#sanxuat/bales/core/tank-lots'
@@ -31,7 +31,7 @@ export async function unbinLot(lot: FinishedLot): Promise<{ taken: FinishedLot[]
   const tanks = await balesOfTanks(lot)
   const { product, materialSource } = lot
   const factory = lot.factory || modules.currentFactory || ''
-  const year = lotYear(lot) ?? Number(today().slice(0, 4))
+  const year = lotYear(lot) ?? thisYear()
   // Its number was free meanwhile. Bought lots keep those of their makers.
   const isGiven = !lot.isRange && lot.origin !== 'external' && !!(await doubleOf({ ...lot, factory, year }))
   const count = isGiven ? 1 : 0

@@ -17,7 +17,7 @@ import { isAway, knowPeople, personChoices, personName } from '#chatluong/frame/
 import { oldCopy } from '#chatluong/register-frame/register-list'
 import { printRegister, printTable } from '#chatluong/register-frame/register-print'
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
-import { thisMoment, today } from '#utils/dates'
+import { thisMoment, thisYear } from '#utils/dates'
 import { me } from '#utils/me'
 import { merge } from '#utils/together/merge'
 
@@ -26,7 +26,7 @@ const USUAL = 4
 
 /** 0: this year, also on a page that stays open over New Year. */
 let chosen = 0
-const yearShown = () => chosen || +today().slice(0, 4)
+const yearShown = () => chosen || thisYear()
 
 const planOf = (of: number) => assurancePlans.rows.find((plan) => +plan.year === of)
 const itemOf = (indicator: string) => planOf(yearShown())?.planItems?.find((item) => item.indicator === indicator)
@@ -40,7 +40,7 @@ function _setPlanYear(year: number | string) {
 }
 
 export function view() {
-  const now = +today().slice(0, 4)
+  const now = thisYear()
   const year = yearShown()
   const years = [...new Set([now + 1, now, year, ...assurancePlans.rows.flatMap((plan) => +plan.year || [])])].sort(
     (a, b) => b - a,
@@ -85,7 +85,7 @@ function row({ key, method }: AssuredIndicator) {
     <td>
       ${personName(item?.responsibleUserId)}
       ${
-        isAway(item?.responsibleUserId) && yearShown() >= +today().slice(0, 4)
+        isAway(item?.responsibleUserId) && yearShown() >= thisYear()
           ? html`<span class="k-st warn">hiện không làm ở phòng</span>`
           : nothing
       }

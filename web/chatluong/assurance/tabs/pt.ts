@@ -36,7 +36,7 @@ import { registerFields } from '#chatluong/register-frame/register-form'
 import { labRegister, type Register } from '#chatluong/register-frame/register-frame'
 import { registerList } from '#chatluong/register-frame/register-list'
 import { printRegister, printTable } from '#chatluong/register-frame/register-print'
-import { showDay, today } from '#utils/dates'
+import { showDay, today, thisYear } from '#utils/dates'
 
 const labelOf = (code: string) => assuredIndicator(code)?.label ?? code
 const nameOf = ({ nam, dot, ...one }: PtRound) => `${groupOf(one)} đợt ${dot}/${nam || '…'}`
@@ -66,7 +66,7 @@ export const proficiencyRegister: Register<PtRound> = labRegister<PtRound>({
   rights: ['canInput', 'canApprove', 'canManageHR'],
   refusal: 'Không đủ quyền',
   create() {
-    const nam = +today().slice(0, 4)
+    const nam = thisYear()
     return {
       nam,
       dot: nextRound(proficiencyRounds.rows, { nam }),

@@ -28,14 +28,14 @@ import { copyOf, type Stored } from '#chatluong/register-frame/register-book'
 import { formDraft, type Field, registerFields } from '#chatluong/register-frame/register-form'
 import { followBadge, followUp, oldCopy } from '#chatluong/register-frame/register-list'
 import { nameOfPerson, employeeNumber } from '#records/personnel'
-import { showDay, today } from '#utils/dates'
+import { showDay, today, thisYear } from '#utils/dates'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { me } from '#utils/me'
 import { merge, isEqual } from '#utils/together/merge'
 
 /** 0: this year, also on a page that stays open over New Year. */
 let chosen = 0
-const yearShown = () => chosen || +today().slice(0, 4)
+const yearShown = () => chosen || thisYear()
 const idOf = (userId: string, of: number | string) => `${userId}_${of}`
 
 function verdict({ noiDung }: Assessment) {
@@ -93,7 +93,7 @@ function assessedPeople(ofYear: readonly Assessment[]) {
 }
 
 export function view() {
-  const now = +today().slice(0, 4)
+  const now = thisYear()
   const year = yearShown()
   const years = [...new Set([now, now - 1, year, ...assessments.rows.map(({ nam }) => +nam)])].sort((a, b) => b - a)
   const ofYear = assessments.rows.filter(({ nam }) => +nam === year)

@@ -12,7 +12,7 @@ import {
   NONCONFORMING_FIELDS,
 } from '#records/laboratory-registers'
 import { ISO_NCRS, OLDER_NONCONFORMING } from '#records/shared-register'
-import { showDay, today } from '#utils/dates'
+import { showDay, today, thisYear } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { lookUpActions, timHDKP } from './complaint-actions'
 import { companyCode, loadCompanyCodes } from '#chatluong/catalogs/company-codes'
@@ -47,7 +47,6 @@ const works = sharedBook<NonconformingWork>({
   numberOf: ({ so }) => so,
 })
 
-const thisYear = () => +today().slice(0, 4)
 const labels = (all: readonly (readonly [string, string, ...unknown[]])[], key: string) =>
   all.find(([one]) => one === key)?.[1] ?? ''
 const badge = (all: typeof KN_TT | typeof KP_TT, key: string) => {

@@ -8,7 +8,7 @@ import { busyButton } from '#components/busy-button'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/fields/unless-typed'
 import { type ManagementReview, type ReviewDecision, REVIEWS_FIELDS } from '#records/laboratory-registers'
-import { showDay, today } from '#utils/dates'
+import { showDay, today, thisYear } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { carriedOver, DECISION_GROUPS, DECISION_STATES, emptyDecision, REVIEW_INPUTS } from './core/reviews-rules'
 import { peopleNames } from '#chatluong/frame/organisation'
@@ -25,7 +25,7 @@ const register: Register<ManagementReview> = labRegister<ManagementReview>({
   rights: ['canApprove', 'canManageHR'],
   refusal: 'Cần quyền Phê duyệt hoặc Quản lý NS',
   create: () => ({
-    nam: +today().slice(0, 4),
+    nam: thisYear(),
     ngayHop: today(),
     diaDiem: '',
     chuTri: '',

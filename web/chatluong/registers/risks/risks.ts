@@ -10,7 +10,7 @@ import { filterSelect } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
 import { RISK_ROUNDS, type RiskRound, RISK_ROUNDS_FIELDS } from '#records/laboratory-registers'
 import { db, doc, runTransaction } from '#utils/db'
-import { showDay, thisMoment, today } from '#utils/dates'
+import { showDay, thisMoment, today, thisYear } from '#utils/dates'
 import { lostRows } from '#utils/documents/lost-numbers'
 import { publish } from '#utils/modules'
 import { missingInRound, nextCode } from './core/risks-rules'
@@ -29,7 +29,6 @@ export const RR_PHAMVI: Kinds = [
   ['khac', 'Phạm vi khác'],
 ]
 
-const thisYear = () => +today().slice(0, 4)
 const lost = lostRows<RiskRound>(RISK_ROUNDS)
 const newCode = (year = thisYear()) => nextCode([...book.rows, ...lost], year)
 

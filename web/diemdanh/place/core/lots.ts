@@ -1,4 +1,5 @@
-// Which lot a position belongs to, and whether a farm of the garden map and a department are the same unit.
+// Which lot a position belongs to, how far two are apart, and whether a farm of the garden map and a department are the
+// same unit.
 import type { GardenFeature } from '#records/garden-map'
 import { containsPoint, metresBetween, outlineParts, type Point, type Ring } from '#utils/map/geo'
 import { unaccented } from '#utils/text'
@@ -24,6 +25,13 @@ export interface SearchedLot {
   ring: Ring
   centre: Point
 }
+
+interface Fix {
+  latitude: number
+  longitude: number
+}
+export const metresApart = (one: Fix, other: Fix) =>
+  metresBetween({ lat: one.latitude, lng: one.longitude }, { lat: other.latitude, lng: other.longitude })
 
 const first = (values: Record<string, unknown>, names: readonly string[]) =>
   String(names.map((name) => values[name]).find(Boolean) ?? '')

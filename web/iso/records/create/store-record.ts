@@ -1,6 +1,6 @@
 // A new record under an annex of a document: a stored file, or a form that was filled in online.
 import { RETENTION_YEARS } from '#iso/constants'
-import { extensionOf, storeFile } from '#iso/documents/files'
+import { storeFile } from '#iso/documents/files'
 import { getDocStandards } from '#iso/names'
 import { allRecords, docOf, loaded, lostRecords, whenAllListed } from '#iso/page'
 import { redraw } from '#components/screens'
@@ -13,6 +13,7 @@ import { ISO_RECORDS, type IsoRecord } from '#records/iso-records'
 import { collection, db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { today } from '#utils/dates'
 import { me } from '#utils/me'
+import { extensionOf } from '#utils/text'
 import { whenSaved } from '#utils/documents/when-saved'
 
 export const RETENTION = `${RETENTION_YEARS} năm`

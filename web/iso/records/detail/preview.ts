@@ -2,7 +2,6 @@
 import { html } from 'lit-html'
 import { button } from '#components/button'
 import { empty } from '#components/screens'
-import { extensionOf } from '#iso/documents/files'
 import type { RecordStatus } from '#iso/records/core/retention'
 import { fmRenderView } from '#iso/records/form/online-form'
 import { formOfRecord } from '#iso/records/form/record-view'
@@ -10,6 +9,7 @@ import { trackRecordDownload } from '#iso/records/trail/download'
 import { isOfficeFile, openOfficeViewer } from '#iso/viewers/office-viewer'
 import type { PdfViewer } from '#iso/viewers/pdf-viewer'
 import type { IsoRecord } from '#records/iso-records'
+import { extensionOf } from '#utils/text'
 import { safeUrl } from '#utils/html'
 
 export const hasForm = (record: IsoRecord) =>

@@ -1,5 +1,4 @@
 // A record gets a newer file; the one before stays, and its facts are kept.
-import { extensionOf } from '#iso/documents/files'
 import { fileFields } from '#iso/records/create/store-record'
 import { changeRecord } from '#iso/records/trail/entries'
 import { ISO_RECORD_VERSIONS, type IsoRecord, type IsoRecordVersion } from '#records/iso-records'
@@ -13,6 +12,7 @@ import {
   serverTimestamp,
   where,
 } from '#utils/db'
+import { extensionOf } from '#utils/text'
 import { me } from '#utils/me'
 
 /** The first file is number 1. */
