@@ -155,7 +155,10 @@ export default defineConfig(({ command }) => ({
                 // The laboratory's first tab was forty files, most of them smaller than what it takes a phone to ask for one.
                 if (needed.includes('laboratory') && (pages.length || needed.length > 1))
                   return `common-${commonTo(id, graph, needed, pages)}`
-                return `${[...needed, ...pages].join('-')}${othersOf(id, graph, pages)}`
+                // Who needs a small widget that all pages have would else fetch this one's subject with it.
+                const isWidget = /web[\\/](components|utils|records)[\\/]/.test(id) && everOf(id, graph)!.length > MANY
+                const apart = isWidget && needed.length === 1 ? ['widgets'] : []
+                return `${[...needed, ...apart, ...pages].join('-')}${othersOf(id, graph, pages)}`
               },
               debugName: 'first',
               minShareCount: 2,
