@@ -2,6 +2,7 @@
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
+import { readerOf } from '#components/tables/reading'
 import { hideLoading, ofMyPeople, showLoading, isManager } from '#diemdanh/page'
 import { type Checkin, CHECKINS } from '#records/checkins'
 import { type Personnel, PERSONNEL } from '#records/personnel'
@@ -71,6 +72,7 @@ export const reportState = {
   /** The first day that was read, where the period has more check-ins than are read, and how many these are. */
   since: '',
   read: 0,
+  loading: false,
   problem: '',
   recent: [] as Row[],
   /** Why the latest check-ins are not here, or may be old ones. */
@@ -85,11 +87,10 @@ export async function getEmployeeIdsByTeam(team: string) {
   return people.flatMap((one) => ((team ? one.team === team : one.team?.trim()) ? [one.id] : []))
 }
 
-let loading = 0
+const intoReport = readerOf(reportState)
 export async function loadDashboardData() {
-  const turn = ++loading
   showLoading('Đang tải dữ liệu báo cáo...')
-  try {
+  await intoReport(async () => {
     const { from, to } = daysOf(reportState.range)
     const [people, records, teams] = await Promise.all([
       getEmployeeIdsByTeam(reportState.team),
@@ -107,21 +108,19 @@ export async function loadDashboardData() {
           }),
       CatalogCache.list<{ id: string; name?: string }>(db, 'categoryTeams'),
     ])
-    if (turn !== loading) return
-    reportState.teams = [...teams].sort(byText(({ name, id }) => name || id))
-    reportState.figures = figuresOf(
-      records,
-      new Set(isManager() ? people : records.map(({ employeeId = '' }) => employeeId)),
-    )
+    const figures = figuresOf(records, new Set(isManager() ? people : records.map(({ employeeId = '' }) => employeeId)))
     const known = records.filter((one) => one.employeeId && one.adminVerifiedStatus !== 'REJECTED').length
-    const apart = isManager() && !reportState.team ? known - reportState.figures.total : 0
     const cutAt = isManager() ? records.length === MOST && records.at(-1)?.checkinDate : ownSince > from && ownSince
-    Object.assign(reportState, { apart, since: cutAt || '', read: records.length, problem: '', week: undefined })
-  } catch (error) {
-    reportState.problem = reasonOf(error)
-  } finally {
-    hideLoading()
-  }
+    return {
+      teams: [...teams].sort(byText(({ name, id }) => name || id)),
+      figures,
+      apart: isManager() && !reportState.team ? known - figures.total : 0,
+      since: cutAt || '',
+      read: records.length,
+      week: undefined,
+    }
+  })
+  hideLoading()
 }
 
 export async function loadRecent() {

@@ -1,11 +1,11 @@
 // All programs of the company's computers, with the computers that carry each.
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
-import { reasonOf } from '#utils/reason'
 import { drawNow, redraw } from '#components/screens'
 import { filterSearch } from '#components/fields/search-field'
+import { reading } from '#components/tables/reading'
 import { ItamAccess } from '#itam/access'
-import { aggregate, type SoftwareEntry, softwareRows } from '#itam/core/fleet'
+import { aggregate, softwareRows } from '#itam/core/fleet'
 import { deviceById, devDeptLabel, page } from '#itam/page'
 import { IT_INVENTORY, type Inventory } from '#records/it-assets'
 import { today } from '#utils/dates'
@@ -15,8 +15,7 @@ import { publish } from '#utils/modules'
 import { readDocuments, readWhole } from '#utils/lists/whole-collection'
 
 /** Built once for the life of the page. */
-let known: SoftwareEntry[] | undefined
-const state = { problem: '', search: '', system: false, open: new Set<string>() }
+const state = { search: '', system: false, open: new Set<string>() }
 
 function labelOf(id: string, { windowsHostname }: Inventory) {
   const device = deviceById(id)
@@ -35,26 +34,19 @@ async function inventories(): Promise<{ id: string; data: Inventory }[]> {
   return found.flatMap((data, at) => (data ? [{ id: ids[at]!, data }] : []))
 }
 
-async function load() {
-  state.problem = ''
-  redraw()
-  try {
-    known = aggregate(
-      (await inventories()).map(({ id, data }) => ({
-        id,
-        label: labelOf(id, data),
-        programs: data.groups?.software?.programs,
-      })),
-    )
-  } catch (error) {
-    state.problem = reasonOf(error)
-  }
-  redraw()
-}
+const programs = reading('Lỗi:', async () =>
+  aggregate(
+    (await inventories()).map(({ id, data }) => ({
+      id,
+      label: labelOf(id, data),
+      programs: data.groups?.software?.programs,
+    })),
+  ),
+)
 
 export const renderSwTable = redraw
 
-const shown = () => softwareRows(known ?? [], state.system, state.search)
+const shown = () => softwareRows(programs.data ?? [], state.system, state.search)
 
 export function toggleSwDevices(at: number) {
   const name = shown().rows[at]?.name
@@ -68,12 +60,14 @@ const whole = (content: unknown) =>
   </tr>`
 
 function body() {
-  if (state.problem)
+  if (programs.problem)
     return whole(
-      html`<span class="text-danger" role="alert">Lỗi: ${state.problem}</span>
-        <button type="button" class="btn btn-outline-danger ms-2" data-again @click=${load}>↻ Thử lại</button>`,
+      html`<span class="text-danger" role="alert">Lỗi: ${programs.problem}</span>
+        <button type="button" class="btn btn-outline-danger ms-2" data-again @click=${programs.load}>
+          ↻ Thử lại
+        </button>`,
     )
-  if (!known) return whole('Đang tải dữ liệu phần mềm của tất cả máy…')
+  if (!programs.data) return whole('Đang tải dữ liệu phần mềm của tất cả máy…')
   const { rows } = shown()
   if (!rows.length) return whole('Không có phần mềm nào khớp')
   return rows.map(
@@ -98,8 +92,8 @@ function body() {
 }
 
 export async function exportSwInventory() {
-  if (!known) return
-  const rows = softwareRows(known, state.system).rows.map(({ name, publisher, devices }) => ({
+  if (!programs.data) return
+  const rows = softwareRows(programs.data, state.system).rows.map(({ name, publisher, devices }) => ({
     'Phần mềm': name,
     'Nhà phát hành': publisher,
     'Số máy': devices.length,
@@ -138,7 +132,7 @@ export async function openSoftwareInventory() {
             />
             Cả thành phần hệ thống
           </label>
-          <span id="swCount" role="status">${known && `${rows.length} / ${of} phần mềm`}</span>
+          <span id="swCount" role="status">${programs.data && `${rows.length} / ${of} phần mềm`}</span>
         </div>
         <div class="k-scroll">
           <table class="table table-hover k-table">
@@ -149,12 +143,17 @@ export async function openSoftwareInventory() {
         </div>`
     },
     buttons: () =>
-      html`<button type="button" class="btn btn-outline-secondary" ?disabled=${!known} @click=${exportSwInventory}>
+      html`<button
+        type="button"
+        class="btn btn-outline-secondary"
+        ?disabled=${!programs.data}
+        @click=${exportSwInventory}
+      >
         📥 Xuất Excel
       </button>`,
   })
   drawNow()
-  if (!known) await load()
+  if (!programs.data) await programs.load()
 }
 
 publish({ openSoftwareInventory, renderSwTable, toggleSwDevices, exportSwInventory })

@@ -1,6 +1,6 @@
 // The log of what administrators changed in the settings.
 import { html } from 'lit-html'
-import { failure, redraw, skeleton } from '#components/screens'
+import { reading } from '#components/tables/reading'
 import { AUDIT_KEPT, type AuditEntry } from '#records/environment'
 import { showDayTime } from '#utils/dates'
 import { db, getDoc, runTransaction } from '#utils/db'
@@ -15,18 +15,8 @@ export const LIMITS_CHANGED = 'Sửa ngưỡng/hệ số'
 export const LIMITS_STAY = 'ngưỡng không đổi'
 export const readAudit = async () => ((await getDoc(place('auditLog'))).data()?.entries ?? []) as AuditEntry[]
 
-const audit = { entries: null as AuditEntry[] | null, failed: false }
-
-export async function loadAudit() {
-  try {
-    audit.entries = (await readAudit()).reverse()
-    audit.failed = false
-  } catch (error) {
-    console.error('[auditLog]', error)
-    audit.failed = true
-  }
-  redraw()
-}
+const audit = reading('Không tải được nhật ký.', async () => (await readAudit()).reverse())
+export const loadAudit = audit.load
 
 /** A change stays saved when its entry is not. */
 export async function writeAudit(action: string, detail = '') {
@@ -39,9 +29,8 @@ export async function writeAudit(action: string, detail = '') {
 }
 
 export function logCard() {
-  const { entries, failed } = audit
   const none = html`<div class="card-body text-secondary">Chưa có thay đổi nào được ghi.</div>`
-  const table = () =>
+  const table = (entries: readonly AuditEntry[]) =>
     html`<div class="k-scroll" style="max-height:24rem">
       <table class="table k-table k-stack">
         <thead>
@@ -53,7 +42,7 @@ export function logCard() {
           </tr>
         </thead>
         <tbody>
-          ${entries!.map(
+          ${entries.map(
             ({ ts, user, action, detail }) =>
               html`<tr>
                 <td>${showDayTime(ts)}</td>
@@ -65,12 +54,8 @@ export function logCard() {
         </tbody>
       </table>
     </div>`
-  const body = failed
-    ? failure('Không tải được nhật ký.', '', () => void loadAudit())
-    : !entries
-      ? skeleton()
-      : entries.length
-        ? table()
-        : none
-  return card('Nhật ký thay đổi', body)
+  return card(
+    'Nhật ký thay đổi',
+    audit.view((entries) => (entries.length ? table(entries) : none)),
+  )
 }

@@ -4,7 +4,8 @@ import { html, nothing } from 'lit-html'
 import { chart, type ChartConfig } from '#components/pictures/chart'
 import { choices } from '#components/choices'
 import { openDialog } from '#components/dialog'
-import { failure, redraw, skeleton } from '#components/screens'
+import { redraw } from '#components/screens'
+import { reading } from '#components/tables/reading'
 import type { LineRecord, TemperatureRow } from '#records/line-records'
 import { dryingTrolleys, productionDay } from '#sanxuat/lines/core/line-days'
 import {
@@ -195,30 +196,11 @@ function openCharts({ about, run, previous }: Shown, first = '') {
   const overnight = run.trolleys.filter(({ isOvernight }) => isOvernight)
   let chosen = first
   let hint = 'Chọn thùng để xem biểu đồ nhiệt riêng'
-  const before = { state: 'reading' as 'reading' | 'failed' | 'read', run: null as PreviousRun }
-
-  async function readBefore() {
-    before.state = 'reading'
-    redraw()
-    try {
-      before.run = await previous()
-      before.state = 'read'
-    } catch (error) {
-      console.error('[oven charts]', error)
-      before.state = 'failed'
-    }
-    redraw()
-  }
+  const before = reading('Không đọc được nhiệt độ lò của ngày trước.', previous)
 
   function trolleyChart(trolley: ChartTrolley) {
-    if (trolley.isOvernight && before.state === 'reading') return skeleton()
-    if (trolley.isOvernight && before.state === 'failed')
-      return failure(
-        'Không đọc được nhiệt độ lò của ngày trước.',
-        'Kiểm tra mạng rồi thử lại.',
-        () => void readBefore(),
-      )
-    const curve = trolley.isOvernight ? overnightCurve(run, trolley, before.run) : trolleyCurve(run, trolley)
+    if (trolley.isOvernight && before.data === undefined) return before.view(() => nothing)
+    const curve = trolley.isOvernight ? overnightCurve(run, trolley, before.data ?? null) : trolleyCurve(run, trolley)
     if (!curve.steps.length)
       return html`<p class="text-secondary m-0">Không có dữ liệu nhiệt trong thời gian thùng nằm lò</p>`
     return html`<p class="m-0" style="white-space:pre-wrap">${curve.info}</p>
@@ -268,7 +250,7 @@ function openCharts({ about, run, previous }: Shown, first = '') {
   }
 
   openDialog({ id: 'ovenChartModal', size: 'xl', guard: false, title: '🌡 Biểu đồ nhiệt lò sấy', body })
-  if (overnight.length) void readBefore()
+  if (overnight.length) void before.load()
 }
 
 /** Of the open form. */
