@@ -15,6 +15,8 @@ export interface FactoryReceipt {
   plantation: string
   /** Code of the company's team that the unit is; empty: the latex was bought. */
   team?: string
+  /** Id of the weighbridge's own record of this load, once it has come: either weight may be corrected later. */
+  ticket?: string
   factory: string
   materialType: 'latex' | 'misc'
   /** Kind of miscellaneous latex; empty for field latex. */
@@ -39,7 +41,7 @@ export const FACTORY_RECEIPT_FIELDS: Declaration<FactoryReceipt> = {
   name: FACTORY_RECEIPTS,
   orderedBy: 'createdAt',
   holds: WEIGHED_TRUCK,
-  server: ['team'],
+  server: ['team', 'ticket'],
   rising: [
     ['tareWeight', 'grossWeight'],
     ['dryWeight', 'netWeight'],

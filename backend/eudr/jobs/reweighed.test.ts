@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { readAll } from '#backend/eudr/trace/records'
 import { importHarvest } from '#backend/sanluong/jobs/harvest'
 import type { BlendingTank } from '#records/blending'
 import type { WorkbookDay } from '#records/latex-workbook'
+import { receiptsOf, trucksOf } from '#sanxuat/reception/core/receipts'
 import { db, doc, setDoc, updateDoc } from '#utils/db'
 
 test('a tank follows the weighing and the DRC of its trucks, until its rubber has left', async () => {
@@ -72,6 +74,12 @@ test('a truck that was typed in is poured once, keeps its gardens, and is the we
   await settled()
   expect(tank('t')).toMatchObject({ totalWeight: 7500, inputDryKg: 2400, plotCodes: ['VA1'] })
   expect(tank('t').allocations).toMatchObject([{ deliveryId: 'h', soXe: '1-10A' }])
+  // Weighed anew, it is still one truck.
+  documents.update('harvestData/h', { muNuoc: 7400 })
+  await settled()
+  expect(tank('t').totalWeight).toBe(7400)
+  const [tickets, slips] = ['harvestData', 'factoryReceipts'].map((name) => readAll<{ id: string }>(documents, name))
+  expect(trucksOf(receiptsOf(day, tickets!, slips!, () => true)).map(({ id }) => id)).toEqual(['h', 'b'])
   documents.delete('factoryReceipts/s') // as the page advises
   documents.delete('factoryReceipts/b')
   await settled()

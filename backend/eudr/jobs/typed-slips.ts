@@ -25,7 +25,9 @@ function passOn(documents: Documents, day: string) {
   const tickets = ticketsOf(readAll(documents, HARVEST, { where: [['importDate', '==', day]] }), slips)
   for (const slip of slips) {
     const ticket = readOne(documents, HARVEST, tickets.get(slip.id))
-    if (ticket) followTruck(documents, asWeighed(slip), ticket)
+    if (!ticket) continue
+    if (slip.ticket !== ticket.id) documents.update(`${FACTORY_RECEIPTS}/${slip.id}`, { ticket: ticket.id })
+    followTruck(documents, asWeighed(slip), ticket)
   }
 }
 const passOnDays = gathered(({ documents }, days) => {

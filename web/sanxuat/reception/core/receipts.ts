@@ -133,7 +133,8 @@ export function receiptsOf(
     const weights = { grossWeight, tareWeight, netWeight, drcPercent, dryWeight }
     const texts = { receiptNo, vehicleNo, plantation, materialType, miscSubType, status, assignedTo }
     const receipt: Receipt = { id, stt: list.length + 1, date: day, ...texts, ...weights, source: 'MANUAL' }
-    const at = weighed.findIndex((one) => isSameLoad(receipt, one))
+    const known = weighed.findIndex((one) => one.id === record.ticket)
+    const at = known < 0 ? weighed.findIndex((one) => isSameLoad(receipt, one)) : known
     if (at >= 0) receipt.weighedAs = weighed.splice(at, 1)[0]!.stt // a second load may weigh the same
     else Object.assign(receipt, weightsByKind(receipt))
     list.push(receipt)
