@@ -5,7 +5,7 @@ import type { DepartmentSigner, MainDepartment, ProcedureForm, ProcurementSettin
 // ---- procedure
 
 /** Ceilings in dong, VAT included. */
-export const HAN_MUC_QUY_CHE = {
+export const PROCEDURE_CEILINGS = {
   /** From here on the result must be approved, and the short path is closed. */
   duyet_kq_nho_le: 50_000_000,
   nho_le: 200_000_000,
@@ -14,7 +14,7 @@ export const HAN_MUC_QUY_CHE = {
 }
 
 /** In the selector's order. The names also stand in sentences, in lower case behind "phải" and "phải làm". */
-export const HINH_THUC: Record<ProcedureForm, string> = {
+export const PROCEDURE_NAMES: Record<ProcedureForm, string> = {
   duoi_50: 'Mua sắm dưới 50 triệu',
   nho_le: 'Mua sắm nhỏ lẻ',
   chi_dinh: 'Chỉ định thầu rút gọn',
@@ -23,7 +23,7 @@ export const HINH_THUC: Record<ProcedureForm, string> = {
 }
 
 /** Goods of the yearly production supply: they are tendered for, never directly appointed. */
-export const CAM_CHI_DINH =
+export const MUST_BE_TENDERED =
   /phân bón|thuốc bảo vệ thực vật|thuốc kích thích mủ|a-?xít (?:formic|acetic|sulfuric)|amoniac|dầu diesel|xăng ron/iu
 
 /** Rates that quotations usually have, in percent. */
@@ -32,12 +32,12 @@ export const VAT_RATES = [0, 5, 8, 10]
 // ---- what documents cite
 
 /** Where a number, a day or another value is to be written by hand. */
-export const SO_TRONG = '……'
+export const BLANK = '……'
 
 // ---- days of the documents
 
 /** Date codes with the documents' names, in the order in which the documents follow one another. */
-export const TRINH_TU: [ma: string, ten: string][] = [
+export const DATED_DOCUMENTS: [ma: string, ten: string][] = [
   ['dn', 'Giấy đề nghị'],
   ['tm', 'Thư mời báo giá'],
   ['bb', 'Biên bản hội đồng kỹ thuật'],
@@ -55,12 +55,12 @@ export const TRINH_TU: [ma: string, ten: string][] = [
   ['nt', 'Biên bản nghiệm thu'],
 ]
 /** Documents that follow the quotations: none is offered a day before the one after their deadline. */
-export const NGAY_SAU_HAN = new Set(TRINH_TU.slice(2).map(([code]) => code))
+export const AFTER_QUOTATIONS = new Set(DATED_DOCUMENTS.slice(2).map(([code]) => code))
 
 // ---- names
 
 /** Stay in capitals where a name in capitals is put into normal case. */
-export const VIET_TAT = new Set(
+export const ABBREVIATIONS = new Set(
   'TNHH MTV CP TM DV TMDV SX XD XNK KD KT CN TV ĐT PCCC HTX DNTN VPP CNTT IT TP.HCM TPHCM HCM VN II III IV'.split(' '),
 )
 
@@ -102,13 +102,13 @@ const head = (ma: string, phong: string, dept: string, ten: string, xh: string):
 })
 
 /** Departments that sign besides the main one, with what they are called when nobody has chosen others. */
-export const CHO_KY = [
+export const SIGNING_DEPARTMENTS = [
   { k: 'tp_khvt', ma: 'KHVT', phong: 'Kế hoạch', cv: 'Trưởng phòng KHVT' },
   { k: 'tp_tckt', ma: 'TCKT', phong: 'Tài chính Kế toán', cv: 'Trưởng phòng TCKT' },
   { k: 'pp_ptql', ma: 'QLCL', phong: 'Quản lý chất lượng', cv: 'Phó phòng QLCL' },
 ] as const
 
-export const CAU_HINH_MAC_DINH: ProcurementSettings = {
+export const DEFAULT_SETTINGS: ProcurementSettings = {
   cty_dc: invented('Ấp Veloa, xã Dorvan, tỉnh Tây Ninh'),
   dieule_ngay: invented('2025-06-20'),
   tm_dt: invented('0000 000 115'),
@@ -136,7 +136,7 @@ export const ONE_PAYMENT = [{ pct: 100, dk: 'sau khi nghiệm thu, kèm theo ch�
 export const INSTALMENT_STEPS = [1, 1000, 10_000, 100_000, 1_000_000]
 
 /** A contractor's details as forms name them. */
-export const NHAN_NCC = {
+export const CONTRACTOR_LABELS = {
   dc: 'Địa chỉ',
   mst: 'Mã số thuế',
   dt: 'Điện thoại',
@@ -147,12 +147,12 @@ export const NHAN_NCC = {
 }
 
 /** Positions whose holders sign nothing. */
-export const CD_THAP = /nhân viên|công nhân|bảo vệ|lái xe|tạp vụ|thực tập|học việc/iu
+export const SIGN_NOTHING = /nhân viên|công nhân|bảo vệ|lái xe|tạp vụ|thực tập|học việc/iu
 
 // ---- files
 
 /** What a file documents, by its column. */
-export const NHAN_COT_TEP: Record<string, string> = {
+export const FILE_COLUMN_LABELS: Record<string, string> = {
   '0': 'BG1',
   '1': 'BG2',
   '2': 'BG3',
@@ -160,7 +160,7 @@ export const NHAN_COT_TEP: Record<string, string> = {
   hd: 'Hoá đơn',
 }
 /** Where a quotation that was read may go. */
-export const COT_BG: [cot: string, label: string][] = [
+export const QUOTATION_COLUMNS: [cot: string, label: string][] = [
   ['0', 'Báo giá 1'],
   ['1', 'Báo giá 2'],
   ['2', 'Báo giá 3'],
@@ -170,7 +170,7 @@ export const COT_BG: [cot: string, label: string][] = [
 // ---- signed copies
 
 /** Whose signatures a document needs, by its date code: names in the documents' data. Minutes add their own rows. */
-export const KY_THEO_VB: Record<string, string[]> = {
+export const REQUIRED_SIGNATURES: Record<string, string[]> = {
   dn: ['pb_tp', 'khvt_cot_tp', 'tgd'],
   tm: ['tgd'],
   qddt: ['tgd'],
@@ -188,10 +188,10 @@ export const PRINTS_ESTIMATE = new Set(['ttdt', 'qddt'])
 export const PRINTS_FINAL_PRICES = new Set(['bbtt', 'ttkq', 'hd'])
 export const LISTS_GOODS = new Set(['dn', 'tm', 'ttdt', 'qddt', 'yc', 'cg', 'bbtt', 'ttkq', 'hd', 'nt'])
 /** Documents that state how long the contract takes, and the warranty. */
-export const MA_TG = new Set(['bbtt', 'ttkq', 'qdkq', 'hd'])
-export const MA_BH = new Set(['bbtt', 'hd'])
+export const STATES_DURATION = new Set(['bbtt', 'ttkq', 'qdkq', 'hd'])
+export const STATES_WARRANTY = new Set(['bbtt', 'hd'])
 /** Each package has its own: nothing to learn from. */
-export const BO_PATH = /^(so|ngay|ncc)\.|^(tm\.han|yc_han|items[+-])$/
+export const NOT_LEARNED = /^(so|ngay|ncc)\.|^(tm\.han|yc_han|items[+-])$/
 
 /** How the e-office names the documents, accents left out, by date code. */
 export const EOFFICE_NAMES: Record<string, RegExp> = {

@@ -12,7 +12,7 @@ import { me } from '#utils/me'
 import { VersionedDraft } from './versioned-draft'
 import type { DepartmentEntry, PersonEntry } from './core/people'
 import { mergeField } from './core/together'
-import { CAU_HINH_MAC_DINH } from './constants'
+import { DEFAULT_SETTINGS } from './constants'
 
 /** The open package. Who changes it says `henLuu()`. */
 export const packageDraft = new VersionedDraft<ProcurementPackage>(
@@ -40,7 +40,7 @@ export const page = {
   get packageId() {
     return packageDraft.id
   },
-  settings: CAU_HINH_MAC_DINH,
+  settings: DEFAULT_SETTINGS,
   /** Saved signers by department code. */
   departmentSigners: {} as Record<string, { pb: MainDepartment; nguoi_ky: Signers }>,
   contractors: [] as (Contractor & { id: string; sua_boi?: string })[],

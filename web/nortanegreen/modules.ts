@@ -1,10 +1,16 @@
 // The footprint's modules under the keys by which the page asks for them. The server imports the files themselves.
 import * as allocation from './engine/allocation'
-import * as constants from './engine/constants'
-import { danhDauDongDoiChieu, LY_DO, LY_DO_MO_COI, PHAM_VI_KHOP, VAI_TRO } from './engine/double-counting'
+import * as vocabulary from './engine/constants'
+import {
+  danhDauDongDoiChieu,
+  COUNTED_IN_DETAIL,
+  DETAILED_ELSEWHERE,
+  MATCH_SCOPES,
+  LINE_ROLES,
+} from './engine/double-counting'
 import { chuanHoaMa, phamViTuMaEF, ThuVienEF } from './engine/emission-factors'
 import { loaiCFP, theoNguon } from './engine/carbon-origin'
-import { LOP, NGUONG, PHIEN_BAN_ENGINE, QUY_TAC_PHAN_BO, tinhCFP, TRANG_THAI } from './engine/footprint'
+import { ENGINE_VERSION, tinhCFP } from './engine/footprint'
 import * as lineStates from './engine/line-states'
 import * as productLabels from './engine/product-labels'
 import { chayKiemTra } from './engine/checks'
@@ -25,16 +31,39 @@ const register = (key: string, exports: object) => {
   }
 }
 
-register('engine/hang-so', { ...constants })
-register('engine/trang-thai', { ...lineStates })
+/** The desktop edition asks for them by these names. */
+const constants = {
+  LOP: vocabulary.LAYERS,
+  TEN_LOP: vocabulary.LAYER_NAMES,
+  LOAI_DONG: vocabulary.LINE_KINDS,
+  QUY_TAC_PHAN_BO: vocabulary.ALLOCATION_RULES,
+  PHAM_VI: vocabulary.SCOPES,
+  TRANG_THAI: vocabulary.LINE_STATES,
+  NGUONG: vocabulary.LIMITS,
+  DANH_MUC_KHONG_PHAT_THAI: vocabulary.EMITS_NOTHING,
+}
+
+register('engine/hang-so', constants)
+register('engine/trang-thai', { ...lineStates, NHAN: lineStates.LINE_STATE_LABELS })
 register('engine/he-so', { ThuVienEF, phamViTuMaEF, chuanHoaMa })
 register('engine/phan-bo', { ...allocation })
-register('engine/chong-trung', { danhDauDongDoiChieu, VAI_TRO, PHAM_VI_KHOP, LY_DO, LY_DO_MO_COI })
-register('engine/tinh-toan', { tinhCFP, PHIEN_BAN_ENGINE, LOP, QUY_TAC_PHAN_BO, TRANG_THAI, NGUONG })
+register('engine/chong-trung', {
+  danhDauDongDoiChieu,
+  VAI_TRO: LINE_ROLES,
+  PHAM_VI_KHOP: MATCH_SCOPES,
+  LY_DO: COUNTED_IN_DETAIL,
+  LY_DO_MO_COI: DETAILED_ELSEWHERE,
+})
+register('engine/tinh-toan', { tinhCFP, PHIEN_BAN_ENGINE: ENGINE_VERSION, ...constants })
 register('engine/nhan-san-pham', { ...productLabels })
 register('engine/loai-cfp', { loaiCFP, theoNguon })
 register('engine/kiem-tra', { chayKiemTra, tyLeCatBo })
-register('engine/ra-soat', { ...hotspots })
+register('engine/ra-soat', {
+  ...hotspots,
+  NGUONG: hotspots.HOTSPOT_LIMITS,
+  MUC: hotspots.HOTSPOT_LEVELS,
+  NHAN_MUC: hotspots.HOTSPOT_LEVEL_LABELS,
+})
 register('engine/bat-dinh', { danhGiaBatDinh })
 register('engine/do-nhay', { phanTichDoNhay })
 register('engine/chat-luong', { danhGiaChatLuong })
@@ -46,7 +75,7 @@ register('engine/index', {
   danhGiaChatLuong,
   chayKiemTra,
   phanTichRaSoat: hotspots.phanTichRaSoat,
-  PHIEN_BAN_ENGINE,
+  PHIEN_BAN_ENGINE: ENGINE_VERSION,
   ...productLabels,
   ...constants,
 })

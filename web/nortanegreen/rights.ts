@@ -56,7 +56,7 @@ export const RIGHT_LABELS: Record<CarbonRight, string> = {
 }
 
 /** The roles as screens name them. */
-export const NHAN_VAI_TRO: Record<CarbonRole, string> = {
+export const ROLE_LABELS: Record<CarbonRole, string> = {
   QUAN_TRI: 'Quản trị',
   NHAP_LIEU: 'Nhập liệu',
   XEM: 'Chỉ xem',

@@ -230,7 +230,7 @@ export interface SupplyProduct {
   id: string
   name: string
   unit: string
-  /** One of `NHOM_SP`. */
+  /** One of `PRODUCT_GROUPS`. */
   category?: string
   /** "active" is offered; any other value is paused. */
   status?: string

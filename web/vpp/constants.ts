@@ -3,24 +3,24 @@ import type { OrderStatus } from '#records/supplies'
 import type { ColumnKind } from '#utils/papers/excel-report'
 
 /** Submitted: the request letter is being signed. */
-export const TT_CHO_KY = 'Chờ ký eOffice' satisfies OrderStatus
+export const AWAITS_SIGNATURE = 'Chờ ký eOffice' satisfies OrderStatus
 /** The signed letter has been accepted: the warehouse issues. */
-export const TT_SAU_KY = 'Chờ Xuất Kho' satisfies OrderStatus
+export const AWAITS_ISSUE = 'Chờ Xuất Kho' satisfies OrderStatus
 export const ISSUED = 'Đã Xuất Kho' satisfies OrderStatus
 /** Approved, and not handed out yet; the first two stand in older orders. */
-export const READY: readonly string[] = ['LĐ Đã Duyệt', 'LĐ Khối Đã Duyệt', TT_SAU_KY]
+export const READY: readonly string[] = ['LĐ Đã Duyệt', 'LĐ Khối Đã Duyệt', AWAITS_ISSUE]
 /** Approved, whether handed out or not. */
 export const APPROVED: readonly string[] = [...READY, ISSUED, 'Đã Nhận']
 /** Orders for which a signed letter may come in. */
-export const TT_CHO_VAN_BAN: readonly string[] = [TT_CHO_KY]
+export const AWAITING_LETTER: readonly string[] = [AWAITS_SIGNATURE]
 /** In these its requester may still change or delete an order. */
-export const CHANGEABLE: readonly string[] = [TT_CHO_KY, 'Chờ LĐĐV']
+export const CHANGEABLE: readonly string[] = [AWAITS_SIGNATURE, 'Chờ LĐĐV']
 
 /** Signs of an order's code: none that is taken for another when it is read from paper. */
-export const KY_TU_MA = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
+export const CODE_CHARACTERS = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
 
 /** Words of signed letters that mean the same in a product's name. */
-export const DONG_NGHIA: Record<string, string> = {
+export const SYNONYMS: Record<string, string> = {
   viết: 'bút',
   '70g': '70gsm',
   '80g': '80gsm',
@@ -32,14 +32,14 @@ export const DONG_NGHIA: Record<string, string> = {
 /** Units without accents that count the same: a pen is a "cây", "cái" or "chiếc", as whoever writes is used to. */
 export const SAME_UNITS: Record<string, string> = { cay: 'cai', chiec: 'cai', quyen: 'cuon' }
 /** The least likeness, from 0 to 1, at which a product is suggested for a line of a letter. */
-export const NGUONG_GOI_Y = 0.4
+export const LEAST_LIKENESS = 0.4
 /** Names with different colours are hardly the same product. */
 export const COLOURS = ['xanh', 'đỏ', 'đen', 'vàng', 'trắng', 'tím', 'hồng', 'cam', 'nâu', 'xám']
 /** The largest file of a signed letter. */
-export const TEP_TOI_DA = 15 * 1024 * 1024
+export const LARGEST_LETTER = 15 * 1024 * 1024
 
 /** Product groups, with their signs on the cards. */
-export const NHOM_SP: Record<string, string> = {
+export const PRODUCT_GROUPS: Record<string, string> = {
   'Văn phòng': '📝',
   'In ấn': '🖨️',
   'Điện tử': '💻',
@@ -116,7 +116,7 @@ export const NEAR_HOURS = 24
 export const PICTURE_LIMIT = 5 * 1024 * 1024
 
 /** Columns of the Excel reports by their titles: width in characters, kind. */
-export const VPP_COT: Record<string, [width: number, kind: ColumnKind]> = {
+export const REPORT_COLUMNS: Record<string, [width: number, kind: ColumnKind]> = {
   STT: [5, 'stt'],
   'Mã đơn': [16, 'ma'],
   Ngày: [12, 'ma'],
@@ -148,7 +148,7 @@ export const VPP_COT: Record<string, [width: number, kind: ColumnKind]> = {
   'Chờ xử lý': [10, 'so'],
 }
 /** Columns with a sum in the last row. */
-export const VPP_CONG: readonly string[] = [
+export const SUMMED_COLUMNS: readonly string[] = [
   'Số lượng',
   'Tổng SL',
   'Số đơn',

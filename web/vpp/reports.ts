@@ -3,7 +3,7 @@ import { showDay, today, type StoredDate, thisMoment } from '#utils/dates'
 import type { Cell } from '#utils/papers/excel'
 import type { ReportSheet } from '#utils/papers/excel-report'
 import { fileName } from '#utils/text'
-import { VPP_CONG, VPP_COT } from './constants'
+import { SUMMED_COLUMNS, REPORT_COLUMNS } from './constants'
 
 /** A sheet from records whose keys are the titles of its columns. */
 export function reportSheet(
@@ -16,11 +16,11 @@ export function reportSheet(
   const keys = Object.keys(records[0] ?? {})
   const numbered = keys[0] !== 'STT'
   const column = (ten: string) => {
-    const [rong, kieu] = VPP_COT[ten] ?? [12, 'chu']
+    const [rong, kieu] = REPORT_COLUMNS[ten] ?? [12, 'chu']
     return { ten, rong, kieu }
   }
   const sum = (key: string) => records.reduce((total, record) => total + (Number(record[key]) || 0), 0)
-  const sums = keys.map((key) => (VPP_CONG.includes(key) ? sum(key) : null))
+  const sums = keys.map((key) => (SUMMED_COLUMNS.includes(key) ? sum(key) : null))
   return {
     sheet,
     tieuDe,
@@ -28,7 +28,7 @@ export function reportSheet(
     huong,
     cot: [...(numbered ? [column('STT')] : []), ...keys.map(column)],
     dong: records.map((record, at) => [...(numbered ? [at + 1] : []), ...keys.map((key) => record[key] ?? '')]),
-    tong: keys.some((key) => VPP_CONG.includes(key))
+    tong: keys.some((key) => SUMMED_COLUMNS.includes(key))
       ? { nhan: 'TỔNG CỘNG', gia: [...(numbered ? [null] : []), ...sums] }
       : undefined,
   }

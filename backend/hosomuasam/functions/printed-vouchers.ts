@@ -3,7 +3,7 @@
 import { scriptAnswers } from '#backend/outside/ai'
 import { onFileThread } from '#backend/threads/index'
 import { docNgay } from '#hosomuasam/core/dates'
-import { LOI_DAN_CHUNG_TU } from '#hosomuasam/statements/core/vouchers'
+import { VOUCHER_PROMPT } from '#hosomuasam/statements/core/vouchers'
 import { unaccented } from '#utils/text'
 
 const names: [string, RegExp][] = [
@@ -66,7 +66,7 @@ export const readVouchers = onFileThread(import.meta.url, 'readVouchers', async 
 })
 
 scriptAnswers('hosomuasam', ({ system, files = [] }) =>
-  system !== LOI_DAN_CHUNG_TU || files.some(({ mimeType }) => mimeType !== 'application/pdf')
+  system !== VOUCHER_PROMPT || files.some(({ mimeType }) => mimeType !== 'application/pdf')
     ? undefined
     : readVouchers(files),
 )

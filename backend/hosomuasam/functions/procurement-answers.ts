@@ -2,7 +2,7 @@
 // together from what the person gave. Scans are pictures, and are refused as unread.
 import { scriptAnswers } from '#backend/outside/ai'
 import { onFileThread } from '#backend/threads/index'
-import { LOI_DAN_AI, LOI_DAN_LY_DO, LOI_DAN_YC_KT } from '#hosomuasam/core/ai-instructions'
+import { QUOTATION_PROMPT, REASON_PROMPT, REQUIREMENTS_PROMPT } from '#hosomuasam/core/ai-instructions'
 import { docNgay } from '#hosomuasam/core/dates'
 import { asNumber } from '#hosomuasam/core/numbers'
 import { readAmount } from '#utils/numbers'
@@ -99,14 +99,14 @@ export const readQuotations = onFileThread(import.meta.url, 'readQuotations', as
 })
 
 scriptAnswers(app, ({ system, files = [] }) =>
-  system !== LOI_DAN_AI || files.some(({ mimeType }) => mimeType !== 'application/pdf')
+  system !== QUOTATION_PROMPT || files.some(({ mimeType }) => mimeType !== 'application/pdf')
     ? undefined
     : readQuotations(files),
 )
 
 /** What a quotation says of the item, else the details in its name. */
 scriptAnswers(app, ({ system, text = '' }) => {
-  if (system !== LOI_DAN_YC_KT) return undefined
+  if (system !== REQUIREMENTS_PROMPT) return undefined
   const yc = text
     .split(/\n(?=\d+\. )/)
     .slice(1)
@@ -120,7 +120,7 @@ scriptAnswers(app, ({ system, text = '' }) => {
 
 /** A paragraph can be written from the given facts, but not changed as somebody wishes. */
 scriptAnswers(app, ({ system, text = '' }) => {
-  if (system !== LOI_DAN_LY_DO || text.includes('\nYÊU CẦU CHỈNH')) return undefined
+  if (system !== REASON_PROMPT || text.includes('\nYÊU CẦU CHỈNH')) return undefined
   const given = (label: string) => {
     const value = new RegExp(`^${label}: (.*)$`, 'm').exec(text)?.[1] ?? ''
     return value.startsWith('(') ? '' : value.replace(/(?<![.;:,\s])[.;:,\s]+$/, '')

@@ -4,7 +4,7 @@ import { moduleList, type PeriodData } from '#nortanegreen/engine-input'
 import { WARNING, FAILED } from '#nortanegreen/engine/checks'
 import { hotspotKey } from '#nortanegreen/engine/hotspots'
 import type { RunResult } from '#nortanegreen/engine/run'
-import { NHAN_MUC } from '#nortanegreen/review/review-labels'
+import { LEVEL_LABELS } from '#nortanegreen/review/review-labels'
 import { PERIOD_STATES } from '#nortanegreen/rights'
 import { center, gap, paragraph, table, bodyText, wordFile } from '#hosomuasam/templates/word'
 import { xmlText } from '#kiemsoatvanban/docx/xml'
@@ -116,7 +116,7 @@ export function reportOf(data: PeriodData, result: RunResult, code: string, make
             ...hotspots.map((one) => {
               const record = judged.get(hotspotKey(code, one.tieu_de))
               return [
-                cell(NHAN_MUC[one.muc].nhan),
+                cell(LEVEL_LABELS[one.muc].nhan),
                 cell(one.tieu_de),
                 figure(pct(one.ty_trong)),
                 cell(record ? record.ket_luan || record.nhan_dinh || 'Đã ghi nhận' : 'Chưa ghi nhận'),

@@ -10,14 +10,14 @@ import type {
   UnitConversion,
 } from '#records/carbon'
 import { factorsOf, lineList, moduleList, type PeriodData, productList, stageList } from '#nortanegreen/engine-input'
-import { TEN_LOP } from '#nortanegreen/engine/constants'
+import { LAYER_NAMES } from '#nortanegreen/engine/constants'
 import { meanMethodName, tinhEFDanXuat } from '#nortanegreen/engine/component-mean'
 import { hotspotKey } from '#nortanegreen/engine/hotspots'
 import type { RunResult } from '#nortanegreen/engine/run'
 import { nhanLyDo } from '#nortanegreen/results/exclusion-labels'
-import { NHAN_LOAI, NHAN_MUC, NHAN_TINH_TRANG } from '#nortanegreen/review/review-labels'
+import { KIND_LABELS, LEVEL_LABELS, STATUS_LABELS } from '#nortanegreen/review/review-labels'
 import { PERIOD_STATES } from '#nortanegreen/rights'
-import { NHAN_BANG } from '#nortanegreen/store/entries'
+import { TABLE_LABELS } from '#nortanegreen/store/entries'
 import { showDay } from '#utils/dates'
 import { type Column, type DossierSheet, vietnamTime, type Look, dossierSheet, type Value } from './carbon-sheets'
 
@@ -31,15 +31,15 @@ const json = <Row>(text: unknown): Row[] => {
 }
 
 const RA_SOAT: Column<ReviewRecord>[] = [
-  ['Loại', 24, (one) => NHAN_LOAI[one.loai ?? 'HOTSPOT'].nhan],
-  ['Mức', 9, (one) => one.muc && (NHAN_MUC[one.muc]?.nhan ?? one.muc)],
+  ['Loại', 24, (one) => KIND_LABELS[one.loai ?? 'HOTSPOT'].nhan],
+  ['Mức', 9, (one) => one.muc && (LEVEL_LABELS[one.muc]?.nhan ?? one.muc)],
   ['Nội dung rà soát', 42, (one) => one.tieu_de],
   ['Sản phẩm', 14, (one) => one.ma_san_pham || 'Toàn hệ'],
   ['Nhận định', 50, (one) => one.nhan_dinh as string],
   ['Kết luận, quyết định', 50, (one) => one.ket_luan as string],
   ['Người chủ trì', 20, (one) => one.phu_trach as string],
   ['Hạn xử lý', 12, (one) => showDay(one.han_xu_ly as string | null) || String(one.han_xu_ly ?? '')],
-  ['Tình trạng', 14, (one) => one.tinh_trang && (NHAN_TINH_TRANG[one.tinh_trang] ?? one.tinh_trang)],
+  ['Tình trạng', 14, (one) => one.tinh_trang && (STATUS_LABELS[one.tinh_trang] ?? one.tinh_trang)],
 ]
 
 function danXuat(factors: readonly DerivedFactor[]) {
@@ -195,7 +195,7 @@ export function dossierSheets(data: PeriodData, result: RunResult): DossierSheet
     ]),
     dossierSheet('09 Dòng LCI', 'Kiểm kê vòng đời: dòng dữ liệu nguồn', lineList(data), [
       ['STT', 7, (_, at) => at + 1],
-      ['Lớp', 24, (one) => TEN_LOP[one.lop ?? ''] ?? one.lop],
+      ['Lớp', 24, (one) => LAYER_NAMES[one.lop ?? ''] ?? one.lop],
       ['Địa điểm', 24, (one) => one.dia_diem_ten],
       ['Sản phẩm', 12, (one) => one.san_pham_ma],
       ['Nhóm', 20, (one) => one.nhom],
@@ -301,7 +301,7 @@ export function dossierSheets(data: PeriodData, result: RunResult): DossierSheet
       RA_SOAT,
     ),
     dossierSheet('21 Hotspot', 'Hotspot của lần tính này', result.phan_tich_ra_soat.hotspot, [
-      ['Mức đề xuất', 11, (one) => NHAN_MUC[one.muc].nhan],
+      ['Mức đề xuất', 11, (one) => LEVEL_LABELS[one.muc].nhan],
       ['Sản phẩm', 26, (one) => one.ten_san_pham],
       ['Vật tư', 40, (one) => one.tieu_de],
       ['Tỷ trọng', 10, (one) => one.ty_trong, '%'],
@@ -343,7 +343,7 @@ function truong(stored: string | null) {
   }
 }
 const TABLES: Record<string, string | undefined> = {
-  ...NHAN_BANG,
+  ...TABLE_LABELS,
   du_an: 'Kỳ báo cáo',
   doanh_nghiep: 'Doanh nghiệp',
   he_so_phat_thai: 'Hệ số phát thải',

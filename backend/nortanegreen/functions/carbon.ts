@@ -18,7 +18,7 @@ import {
   type InventoryLine,
 } from '#records/carbon'
 import { companyDocuments } from '#nortanegreen/company-data'
-import { LOP, QUY_TAC_PHAN_BO } from '#nortanegreen/engine/constants'
+import { LAYERS, ALLOCATION_RULES } from '#nortanegreen/engine/constants'
 import { type CarbonRight, isLocked, LOCKED, REFUSALS } from '#nortanegreen/rights'
 import { logEntry, maId, maMoi, siteKey, timeText } from '#nortanegreen/store/entries'
 import { keptEdits } from '#nortanegreen/store/kept-edits'
@@ -202,7 +202,7 @@ callable('cfpNhapDong', withRight('sua_du_lieu'), (call) => {
       sentText(line.ten_vat_tu, 500),
     ]
     const quantity = line.so_luong ?? null
-    const lop = listed(LOP, sentText(line.lop))
+    const lop = listed(LAYERS, sentText(line.lop))
     const isPossible =
       quantity === null || (typeof quantity === 'number' && !faultOf(CARBON_HOLDS.dong_lci, 'so_luong', quantity))
     if (!ten_vat_tu || !lop || !isPossible)
@@ -219,7 +219,7 @@ callable('cfpNhapDong', withRight('sua_du_lieu'), (call) => {
       ten_vat_tu,
       nguon_import,
       so_luong: quantity as number | null,
-      quy_tac_phan_bo: listed(QUY_TAC_PHAN_BO, sentText(line.quy_tac_phan_bo)),
+      quy_tac_phan_bo: listed(ALLOCATION_RULES, sentText(line.quy_tac_phan_bo)),
       dia_diem_id: site ? sites.get(siteKey(site))! : null,
       san_pham_id,
     }

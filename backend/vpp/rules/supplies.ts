@@ -26,10 +26,10 @@ import {
   ISSUED,
   PICTURE_LIMIT,
   READY,
-  TEP_TOI_DA,
-  TT_CHO_KY,
-  TT_CHO_VAN_BAN,
-  TT_SAU_KY,
+  LARGEST_LETTER,
+  AWAITS_SIGNATURE,
+  AWAITING_LETTER,
+  AWAITS_ISSUE,
 } from '#vpp/constants'
 import { levels } from '#vpp/core/approval-levels'
 import { isOfDepartment } from '#vpp/core/department-scope'
@@ -82,7 +82,7 @@ const decision = (from: OrderStatus, to: OrderStatus[], ...stages: Stage[]): Ste
 const steps: Step[] = [
   decision('Chờ LĐĐV', ['Chờ CVP', 'Từ chối LĐĐV'], 'unitLeader', 'lddv'),
   decision('Chờ CVP', ['Chờ LĐ', 'Từ chối CVP', 'Chờ LĐĐV'], 'cvp', 'unitLeader'),
-  decision('Chờ LĐ', [TT_SAU_KY, 'Từ chối LĐ', 'Từ Chối'], 'ld', 'executive', 'director'),
+  decision('Chờ LĐ', [AWAITS_ISSUE, 'Từ chối LĐ', 'Từ Chối'], 'ld', 'executive', 'director'),
   {
     from: WAITING,
     to: WAITING,
@@ -103,8 +103,8 @@ const steps: Step[] = [
     may: (ask, order, next) => isSupplyAdmin(ask) && correctsLines(order, next),
   },
   {
-    from: TT_CHO_VAN_BAN,
-    to: [TT_SAU_KY],
+    from: AWAITING_LETTER,
+    to: [AWAITS_ISSUE],
     sets: ['status', ...LINES, 'vanBanKy', 'vbSo', 'vbHash', 'department', 'departmentId'],
     may: (ask, _, next) => isClerk(ask) && isTakenIn(ask, next),
   },
@@ -120,7 +120,7 @@ const steps: Step[] = [
   },
   {
     from: [ISSUED],
-    to: [TT_SAU_KY],
+    to: [AWAITS_ISSUE],
     sets: ['status', 'approvals', 'recallHistory', ...DELIVERY, ...DELEGATE],
     may: (ask, order, next) => {
       const { recalledBy, recalledByName } = next.recallHistory?.at(-1) ?? {}
@@ -230,7 +230,7 @@ function isOfOwnDepartment(ask: Ask, { department, departmentId }: SupplyOrder) 
 const LATER = ['approvals', 'deliveryStatus', 'vanBanKy', 'vbSo', 'vbHash'] as const
 
 const sendsOrder = (ask: Ask, next: SupplyOrder) =>
-  next.status === TT_CHO_KY &&
+  next.status === AWAITS_SIGNATURE &&
   LATER.every((name) => !next[name]) &&
   signs(ask, next.requesterId, next.requesterName) &&
   isOfOwnDepartment(ask, next) &&
@@ -255,7 +255,7 @@ function writesOrder(ask: Ask) {
   insist(!ask.find(SUPPLY_ORDERS, 'maDK', '==', next.maDK).length, 'Mã đăng ký này đã có đơn khác.')
   // A signed letter without an order in the page becomes one. The warehouse reads the name, and the goods go to the account.
   const isForWhomItNames = !next.requesterId || isNameOf(ask, next.requesterId, next.requesterName)
-  return next.status === TT_SAU_KY
+  return next.status === AWAITS_ISSUE
     ? isClerk(ask) && !next.approvals && !next.deliveryStatus && isForWhomItNames && isTakenIn(ask, next)
     : sendsOrder(ask, next)
 }
@@ -296,7 +296,7 @@ export const rules: Rules = {
 export const supplyLetters: FileRule = {
   read: comes,
   write: (ask) => !!ask.next && !ask.file && isClerk(ask),
-  limit: TEP_TOI_DA,
+  limit: LARGEST_LETTER,
 }
 
 export const productPictures: FileRule = {

@@ -20,9 +20,9 @@ import { callFn, hoiLuong } from './calls'
 import { HoiAIBieuDo } from './charts'
 import { viTriLo } from './lot-location'
 import { removeBubble, noteNewsSeen, demViec, hoiTinMoi, moBanTin, moViec, introduce } from './news'
-import { CAU_HOI } from './questions'
+import { FREQUENT_QUESTIONS } from './questions'
 import {
-  APP,
+  PAGE_NAME,
   converse,
   readConversation,
   type Entry,
@@ -114,7 +114,9 @@ function questionList(ownOnly: boolean) {
   if (ownOnly && goiY.length)
     return html`<h3 class="hoiai-nhom">Gợi ý cho anh/chị</h3>
       ${goiY.map((text) => asks(text))}`
-  return CAU_HOI.filter(({ nhom }) => (nhom === '*' ? nhomDuLieu.length > 1 : nhomDuLieu.includes(nhom))).map(
+  return FREQUENT_QUESTIONS.filter(({ nhom }) =>
+    nhom === '*' ? nhomDuLieu.length > 1 : nhomDuLieu.includes(nhom),
+  ).map(
     ({ ten, ds }) =>
       html`<h3 class="hoiai-nhom">${ten}</h3>
         ${ds.map((text) => asks(text, text.includes('…') ? html` <small>— điền thêm rồi gửi</small>` : nothing))}`,
@@ -375,7 +377,7 @@ async function askQuestion(text: string, spoken = false) {
     if (!isCurrent()) return
     const asked = {
       cauHoi: question,
-      app: APP,
+      app: PAGE_NAME,
       ...(sent.length && { tep: sent }),
       ...(place && { viTri: place.moTa }),
       ...(spoken && { giong: true }),

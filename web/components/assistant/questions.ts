@@ -2,7 +2,7 @@
 import type { DataGroup } from '#utils/assistant/protocol'
 
 /** `*`: for whoever may ask about two groups or more. "…" is filled in by the person. */
-export const CAU_HOI: { nhom: DataGroup | '*'; ten: string; ds: string[] }[] = [
+export const FREQUENT_QUESTIONS: { nhom: DataGroup | '*'; ten: string; ds: string[] }[] = [
   {
     nhom: '*',
     ten: 'Toàn cảnh',

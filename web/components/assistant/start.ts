@@ -6,7 +6,7 @@ import { escapeHtml } from '#utils/html'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { callFn, type CallError } from './calls'
-import { accountId, APP, CONVERSATION_KEY, INPUT_KEY, panel, resetState, chat } from './state'
+import { accountId, PAGE_NAME, CONVERSATION_KEY, INPUT_KEY, panel, resetState, chat } from './state'
 
 const OWNER_KEY = 'hoiai_chu_v1'
 const ACCESS_KEY = 'hoiai_kiem_v2'
@@ -34,7 +34,7 @@ async function askAccess(uid: string): Promise<AssistantAccess | null> {
     // as if nothing was known
   }
   try {
-    const access = await callFn<AssistantAccess>('hoiAI', { kiem: true, app: APP })
+    const access = await callFn<AssistantAccess>('hoiAI', { kiem: true, app: PAGE_NAME })
     if (accountId() === uid) remember(access)
     return access
   } catch (error) {

@@ -146,7 +146,7 @@ export function readConversation() {
 export const accountId = () => (auth.currentUser?.isAnonymous === false ? auth.currentUser.uid : '')
 
 /** The page's file name; the portal's when the path ends with a slash. */
-export const APP = (location.pathname.split('/').pop() || 'index').toLowerCase()
+export const PAGE_NAME = (location.pathname.split('/').pop() || 'index').toLowerCase()
 
 /** Where the person has put the button: fractions of the window. */
 export const BUTTON_PLACE_KEY = 'hoiai_vitri_v1'

@@ -1,8 +1,8 @@
 // "Kiểm tra": what contradicts in the package, by subject, each with the way to the field where it is mended.
 import { html, nothing } from 'lit-html'
 import type { StepFinding } from '#hosomuasam/core/checks'
-import { NHOM_TAB, oCuaLoi, tachTomTat } from '#hosomuasam/core/findings'
-import { TAB } from '#hosomuasam/editor/editor'
+import { TAB_OF_GROUP, oCuaLoi, tachTomTat } from '#hosomuasam/core/findings'
+import { TABS } from '#hosomuasam/editor/editor'
 import { goToButton } from '#hosomuasam/editor/steps'
 
 const SHORT_FORMS: Record<string, string> = {
@@ -36,12 +36,12 @@ function item(finding: StepFinding) {
 }
 
 function group([label, findings]: [string, StepFinding[]]) {
-  const tab = NHOM_TAB[label] ?? 'chung'
+  const tab = TAB_OF_GROUP[label] ?? 'chung'
   return html`<section class="mb-3">
     <h3 class="h6 border-bottom pb-1 d-flex flex-wrap justify-content-between align-items-center gap-2">
       ${label}
       <button type="button" class="btn btn-link btn-sm px-0 py-md-0" data-tab=${tab}>
-        → sửa ở thẻ ${TAB.find(([key]) => key === tab)![1]}
+        → sửa ở thẻ ${TABS.find(([key]) => key === tab)![1]}
       </button>
     </h3>
     <ul class="list-unstyled mb-0">

@@ -1,6 +1,6 @@
 // What the AI is told before it reads or writes for a package.
 
-export const LOI_DAN_AI = `Bạn đọc báo giá / bản chào giá của nhà cung cấp gửi cho Công ty, bằng tiếng Việt, có thể là PDF quét hoặc ảnh chụp. Một tệp có thể chứa nhiều báo giá của nhiều nhà cung cấp khác nhau (thường 3 báo giá, mỗi báo giá 1–2 trang). Trang có thể bị xoay 90°.
+export const QUOTATION_PROMPT = `Bạn đọc báo giá / bản chào giá của nhà cung cấp gửi cho Công ty, bằng tiếng Việt, có thể là PDF quét hoặc ảnh chụp. Một tệp có thể chứa nhiều báo giá của nhiều nhà cung cấp khác nhau (thường 3 báo giá, mỗi báo giá 1–2 trang). Trang có thể bị xoay 90°.
 
 Trả về ĐÚNG MỘT tài liệu JSON dạng {"bao_gia": [ ... ]}, các báo giá theo thứ tự xuất hiện, mỗi báo giá có các khoá:
 - "tep": danh sách số — số thứ tự các tệp đính kèm có báo giá này, theo các dòng "Tệp {số}: {tên tệp}" của yêu cầu; báo giá nằm trên hai ảnh thì ghi cả hai.
@@ -26,7 +26,7 @@ QUY TẮC:
 - "vat_nhom": các dòng thuế cuối bảng với cơ sở tính và tiền thuế; dòng không ghi cơ sở thì "co_so" là null.
 - Không bịa số nào. Ô không đọc được thì null.`
 
-export const LOI_DAN_YC_KT = `Bạn là cán bộ phòng Kế hoạch Vật tư, viết cột "Yêu cầu kỹ thuật" của Thư mời báo giá từ tên hàng và mô tả trong các báo giá.
+export const REQUIREMENTS_PROMPT = `Bạn là cán bộ phòng Kế hoạch Vật tư, viết cột "Yêu cầu kỹ thuật" của Thư mời báo giá từ tên hàng và mô tả trong các báo giá.
 
 Trả về MỘT tài liệu JSON {"yc": [{"stt": số thứ tự dòng, "yc": nội dung}, ...]}, đủ mọi dòng, đúng số thứ tự.
 
@@ -43,7 +43,7 @@ VÍ DỤ:
 - "Ống nhựa uPVC D90 dày 2,9 mm" → "- Đường kính 90 mm, dày 2,9 mm"
 - "Nhân công lắp đặt" → "- Lắp đặt hoàn chỉnh, vận hành thử và bàn giao"`
 
-export const LOI_DAN_LY_DO = `Bạn soạn lời văn cho Giấy đề nghị mua sắm của một phòng trong Công ty, gửi Ban Tổng Giám đốc.
+export const REASON_PROMPT = `Bạn soạn lời văn cho Giấy đề nghị mua sắm của một phòng trong Công ty, gửi Ban Tổng Giám đốc.
 
 Trả về MỘT tài liệu JSON {"ly_do": chữ, "muc_dich": chữ, "tom_tat": chữ}:
 - "ly_do": một đoạn 2–4 câu nêu lý do và đề xuất, văn phong hành chính, trang trọng, kết thúc bằng câu dẫn vào danh mục bên dưới ("… với các nội dung cụ thể như sau:").

@@ -1,5 +1,5 @@
 // Everything in a package that would make its printed documents contradict each other or the rules.
-import { CHO_KY, NHAN_NCC, TRINH_TU } from '#hosomuasam/constants'
+import { SIGNING_DEPARTMENTS, CONTRACTOR_LABELS, DATED_DOCUMENTS } from '#hosomuasam/constants'
 import type { Finding, ProcurementPackage, IndexEntry } from '#records/procurement'
 import { sum } from '#utils/numbers'
 import { currentQuotation, firmOfPrices, otherNameInQuotation } from './contractors'
@@ -26,7 +26,7 @@ export interface StepFinding extends Finding {
 type Add = (muc: Finding['muc'], nhom: string, noi: string) => void
 
 const trimmed = (text: string | undefined) => (text ?? '').trim()
-const nameOf = (code: string) => TRINH_TU.find(([one]) => one === code)?.[1] ?? code
+const nameOf = (code: string) => DATED_DOCUMENTS.find(([one]) => one === code)?.[1] ?? code
 
 /** A price without the file that proves it. */
 export function kiemDinhKem({
@@ -55,7 +55,7 @@ export function kiemNguoiKyHdkt(g: Pick<ProcurementPackage, 'pb' | 'nguoi_ky'>):
     )
   const main = docCho(g, 'pb')
   if (!trimmed(main.ten)) missing.push(`Phòng thực hiện chính (${main.ma}) chưa có người ký — ${where}`)
-  for (const [at, { k }] of CHO_KY.entries()) {
+  for (const [at, { k }] of SIGNING_DEPARTMENTS.entries()) {
     const { ten, ma } = choKy(g, k)
     if (!ten) missing.push(`Phòng tham gia ký ${at + 1} (${ma}) chưa có người ký — ${where}`)
   }
@@ -172,7 +172,11 @@ function kiemNhaThau({ ncc, ncc_can_kiem = [], hinh_thuc, bao_gia }: Procurement
   const needed = hinh_thuc === 'duoi_50' ? (['tk', 'nh'] as const) : (['dc', 'mst', 'dd', 'tk', 'nh'] as const)
   for (const key of needed)
     if (!trimmed(ncc[key]))
-      add('loi', 'Nhà thầu', `Nhà thầu chưa có ${NHAN_NCC[key].toLocaleLowerCase('vi')} — văn bản in ra sẽ trống.`)
+      add(
+        'loi',
+        'Nhà thầu',
+        `Nhà thầu chưa có ${CONTRACTOR_LABELS[key].toLocaleLowerCase('vi')} — văn bản in ra sẽ trống.`,
+      )
   if (trimmed(ncc.mst) && !/^\d{10}(?:-?\d{3})?$|^\d{12}$/.test(ncc.mst.replace(/\s/g, '')))
     add('luuy', 'Nhà thầu', `Mã số thuế “${ncc.mst}” không đủ 10 hoặc 13 chữ số — xem lại.`)
   // Quotations don't say how a representative is addressed.

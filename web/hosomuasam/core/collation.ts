@@ -1,5 +1,12 @@
 // Compares a signed copy with its package: what can be taken over into the package, and what somebody has to look at.
-import { MA_BH, LISTS_GOODS, PRINTS_ESTIMATE, PRINTS_FINAL_PRICES, MA_TG, NHAN_NCC } from '#hosomuasam/constants'
+import {
+  STATES_WARRANTY,
+  LISTS_GOODS,
+  PRINTS_ESTIMATE,
+  PRINTS_FINAL_PRICES,
+  STATES_DURATION,
+  CONTRACTOR_LABELS,
+} from '#hosomuasam/constants'
 import type {
   Contractor,
   GoodsLine,
@@ -193,7 +200,7 @@ export function doiChieuDaKy(
     for (const key of CONTRACTOR_FIELDS) {
       const [app, signed] = [String(pack.ncc[key] ?? '').trim(), reading.ncc?.[key] ?? '']
       if (!signed || sameDetail(key, app, signed)) continue
-      const label = key === 'ten' ? 'Tên nhà thầu' : NHAN_NCC[key as keyof typeof NHAN_NCC]
+      const label = key === 'ten' ? 'Tên nhà thầu' : CONTRACTOR_LABELS[key as keyof typeof CONTRACTOR_LABELS]
       const gt =
         key === 'ten' ? signed.toLocaleUpperCase('vi') : key === 'dd' ? signed.replace(/^(ông|bà)\s+/iu, '') : signed
       differs('Nhà thầu', label, `ncc.${key}`, app, gt)
@@ -209,9 +216,9 @@ export function doiChieuDaKy(
         signed,
       )
   }
-  if (MA_TG.has(code)) term('Thời gian thực hiện hợp đồng', 'hd.tg', pack.hd.tg, reading.tg, 'ngày')
+  if (STATES_DURATION.has(code)) term('Thời gian thực hiện hợp đồng', 'hd.tg', pack.hd.tg, reading.tg, 'ngày')
   if (code === 'pl') term('Thời gian thực hiện sau gia hạn', 'pl.tg', pack.pl.tg, reading.tg, 'ngày')
-  if (MA_BH.has(code)) term('Thời hạn bảo hành', 'hd.bh_thang', pack.hd.bh_thang, reading.bh, 'tháng')
+  if (STATES_WARRANTY.has(code)) term('Thời hạn bảo hành', 'hd.bh_thang', pack.hd.bh_thang, reading.bh, 'tháng')
 
   if (reading.khlcnt && pack.hinh_thuc === 'chi_dinh' && PRINTS_ESTIMATE.has(code))
     for (const key of PLAN_FIELDS) {

@@ -1,7 +1,7 @@
 // Days of a package's documents: typed in short, kept in the order of the procedure, suggested where they are missing.
 import type { ProcurementPackage, Lessons } from '#records/procurement'
 import { addDays, daysBetween, today } from '#utils/dates'
-import { NGAY_SAU_HAN, TRINH_TU } from '#hosomuasam/constants'
+import { AFTER_QUOTATIONS, DATED_DOCUMENTS } from '#hosomuasam/constants'
 import { signedDateCodes, dateCodes } from './document-sets'
 import { isSettled } from './settled'
 
@@ -70,7 +70,7 @@ export function ngayCanDoi(
   const moves: DateMove[] = []
   const afterQuotations = congNgay(tm?.han, 1)
   let before = ''
-  for (const [code, ten] of TRINH_TU) {
+  for (const [code, ten] of DATED_DOCUMENTS) {
     let day = ngay[code]
     if (!day || (codes && !codes.includes(code))) continue
     if (!fixed(code)) {
@@ -101,13 +101,13 @@ export function ngayGoiY(
   itsCode: string,
   lessons?: Pick<Lessons, 'khoang'>,
 ): string {
-  const at = TRINH_TU.findIndex(([code]) => code === itsCode)
+  const at = DATED_DOCUMENTS.findIndex(([code]) => code === itsCode)
   if (at < 0 || ngay[itsCode]) return ''
   const gap = (key: string) => lessons?.khoang[key]?.ngay ?? 0
-  const previous = TRINH_TU.slice(0, at)
+  const previous = DATED_DOCUMENTS.slice(0, at)
     .filter(([code]) => ngay[code])
     .at(-1)?.[0]
   const suggested = previous ? congNgay(ngay[previous], gap(`${previous}>${itsCode}`)) : ''
-  const afterDeadline = NGAY_SAU_HAN.has(itsCode) ? congNgay(tm?.han, Math.max(1, gap(`han>${itsCode}`))) : ''
+  const afterDeadline = AFTER_QUOTATIONS.has(itsCode) ? congNgay(tm?.han, Math.max(1, gap(`han>${itsCode}`))) : ''
   return afterDeadline > suggested ? afterDeadline : suggested
 }

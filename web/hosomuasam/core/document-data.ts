@@ -1,6 +1,6 @@
 // What the documents of a package are filled with: one flat record, whose names stand in the templates as [[name]].
 // A value that is missing prints "……"; an empty one prints nothing.
-import { CHO_KY, HAN_MUC_QUY_CHE, SO_TRONG } from '#hosomuasam/constants'
+import { SIGNING_DEPARTMENTS, PROCEDURE_CEILINGS, BLANK } from '#hosomuasam/constants'
 import {
   COMPANY_DETAILS,
   GENERAL_BASES,
@@ -14,7 +14,7 @@ import type { ProcurementPackage, WordingRule } from '#records/procurement'
 import { today } from '#utils/dates'
 import { settings } from '#utils/settings'
 import { dayFirst, tachNgay } from './dates'
-import { VAN_BAN, VAN_BAN_CHI_DINH } from './document-sets'
+import { TENDER_DOCUMENTS, APPOINTMENT_DOCUMENTS } from './document-sets'
 import { boDau, docSo, gonDaySo, tidyCompanyName, tenThuong, vietHoaDau } from './names'
 import { dinhDangSo, asNumber } from './numbers'
 import { cauTienDo, lyDoMacDinh } from './package'
@@ -29,7 +29,7 @@ export const trimmed = (value: unknown) => String(value ?? '').trim()
 const orBlank = (value: unknown) => trimmed(value) || undefined
 const amount = (value: unknown) => (asNumber(value) ? dinhDangSo(value) : undefined)
 /** A sum that is not known yet is written by hand; nobody signs for 0 dong. */
-const total = (value: number) => (value ? dinhDangSo(value) : SO_TRONG)
+const total = (value: number) => (value ? dinhDangSo(value) : BLANK)
 /** "Mười lăm nghìn đồng" */
 export const inWords = (value: number) => vietHoaDau(docSo(value))
 
@@ -68,7 +68,7 @@ function signers(pack: ProcurementPackage) {
   const pb_ma = trimmed(head.ma) || 'KHVT'
   const co_pb = pb_ma !== 'KHVT'
   const leader = docCho(pack, 'tgd')
-  const slots = CHO_KY.map(({ k }) => choKy(pack, k))
+  const slots = SIGNING_DEPARTMENTS.map(({ k }) => choKy(pack, k))
   // The main department signs first, and only once.
   const departments = [{ ...head, ma: pb_ma }, ...slots.filter(({ ma }) => ma !== pb_ma)]
   const boxes = departments.map(({ ma, cv, ten }) => ({ dv: `PHÒNG ${upper(ma)}`, cv, ten: trimmed(ten) }))
@@ -109,7 +109,7 @@ function signers(pack: ProcurementPackage) {
 
 // ---- days and numbers
 
-const everyDocument = [...VAN_BAN, ...VAN_BAN_CHI_DINH]
+const everyDocument = [...TENDER_DOCUMENTS, ...APPOINTMENT_DOCUMENTS]
 
 /** Of each document: `hd_ngay` "05/10/2026", `hd_dd`, `hd_mm`, `hd_yyyy`, `hd_so`, and `hd_so_in` with room for a number. */
 export function datesAndNumbers({ ngay, so: numbers }: Pick<ProcurementPackage, 'ngay' | 'so'>) {
@@ -118,11 +118,11 @@ export function datesAndNumbers({ ngay, so: numbers }: Pick<ProcurementPackage, 
     if (code) {
       const day = tachNgay(ngay?.[code])
       values[`${code}_ngay`] = day.ngay || BLANK_DAY
-      for (const part of ['dd', 'mm', 'yyyy'] as const) values[`${code}_${part}`] = day[part] || SO_TRONG
+      for (const part of ['dd', 'mm', 'yyyy'] as const) values[`${code}_${part}`] = day[part] || BLANK
     }
     if (number) {
       values[`${number}_so`] = trimmed(numbers?.[number])
-      values[`${number}_so_in`] = trimmed(numbers?.[number]) || SO_TRONG
+      values[`${number}_so_in`] = trimmed(numbers?.[number]) || BLANK
     }
   }
   return values
@@ -177,7 +177,7 @@ function quotations(pack: ProcurementPackage) {
   const isPriced = (at: number) => !!pack.items?.some(({ g }) => asNumber(g?.[at]) > 0)
   const heads = [0, 1, 2].map((at) => {
     const head = pack.bao_gia?.[at]
-    return trimmed(head?.ten) || !isPriced(at) ? head! : { ...head, ten: SO_TRONG }
+    return trimmed(head?.ten) || !isPriced(at) ? head! : { ...head, ten: BLANK }
   })
   return luaChonNhaThau({ ...pack, bao_gia: heads })
 }
@@ -261,7 +261,7 @@ export function duLieuVanBan(pack: ProcurementPackage) {
     dot:
       parts.length > 1
         ? parts.map((one) => ({
-            cau: `Đợt ${one.so}: ${dinhDangSo(one.pct)}% giá trị hợp đồng, ${one.dk}, tương ứng với số tiền ${total(one.tien)} VNĐ (bằng chữ: ${one.tien ? docSo(one.tien) : SO_TRONG}).`,
+            cau: `Đợt ${one.so}: ${dinhDangSo(one.pct)}% giá trị hợp đồng, ${one.dk}, tương ứng với số tiền ${total(one.tien)} VNĐ (bằng chữ: ${one.tien ? docSo(one.tien) : BLANK}).`,
           }))
         : [],
     tu_dot: String(advance?.so ?? 1),
@@ -297,7 +297,7 @@ export function canCuNghiemThu(
 ) {
   const name = trimmed(pack.ten_goi) || '…'
   const G = `gói thầu “${name}”`
-  const number = (code: string) => trimmed(pack.so?.[code]) || SO_TRONG
+  const number = (code: string) => trimmed(pack.so?.[code]) || BLANK
   const day = (code: string) => dayFirst(pack.ngay?.[code])
   const direct = pack.hinh_thuc === 'chi_dinh'
   const by = direct ? '' : ` của phòng ${pb_ten} công ty`
@@ -343,7 +343,7 @@ function duLieuChiDinh(
   const cell = (key: 'ht' | 'pt' | 'tg_tc' | 'bat_dau' | 'tg_goi' | 'tuy_chon', usual: string) => plan[key] ?? usual
   const point = 'điểm a khoản 4 Điều 9 Quy định ban hành kèm'
   const why =
-    tc > HAN_MUC_QUY_CHE.chi_dinh
+    tc > PROCEDURE_CEILINGS.chi_dinh
       ? `Gói thầu thuộc trường hợp được chỉ định thầu theo ${point} ${PURCHASING_RULES} (nêu rõ trường hợp: …).`
       : `Giá gói thầu ${total(tc)} đồng, không quá 500 triệu đồng, được áp dụng hình thức chỉ định thầu rút gọn theo ${point} ${PURCHASING_RULES} và Điều 78 Nghị định số 214/2025/NĐ-CP ngày 04/8/2025.`
   return {
@@ -353,13 +353,13 @@ function duLieuChiDinh(
     kh_ms_so:
       trimmed(kh_ms?.so)
         .normalize('NFC')
-        .replace(/(?<!\s)\s*\/\s*qđ-csdv$/iu, '') || SO_TRONG,
+        .replace(/(?<!\s)\s*\/\s*qđ-csdv$/iu, '') || BLANK,
     kh_ms_ngay: dayFirst(kh_ms?.ngay) || BLANK_DAY,
     kh_ms_nam: planYear(pack) || tachNgay(pack.ngay?.ttdt).yyyy || today().slice(0, 4),
     so_bg: String(names.length || 3).padStart(2, '0'),
     bg_ds: names.map(tidyCompanyName).join(', ') || '…',
     muc_dich: trimmed(pack.muc_dich) || 'Phục vụ sản xuất',
-    Dt_chu: tc ? inWords(tc) : SO_TRONG,
+    Dt_chu: tc ? inWords(tc) : BLANK,
     ht_giai_trinh: trimmed(plan.giai_trinh) || why,
     kl_tom_tat: plan.tom_tat || pack.ten_goi || '',
     kl_ht: cell('ht', 'Chỉ định thầu rút gọn'),

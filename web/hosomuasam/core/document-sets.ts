@@ -59,7 +59,7 @@ const contract = (first: number) => [
 ]
 
 // oxfmt-ignore
-export const VAN_BAN: PackageDocument[] = [
+export const TENDER_DOCUMENTS: PackageDocument[] = [
   request,
   vb('02', '02-thu-moi-bao-gia', 'Thư mời báo giá', 'tm', 'Công ty'),
   vb('03', '04-to-trinh-du-toan', 'Tờ trình phê duyệt dự toán', 'ttdt', experts, numbered('ttdt', '/TTr-KHVT', true)),
@@ -74,7 +74,7 @@ export const VAN_BAN: PackageDocument[] = [
 ]
 
 // oxfmt-ignore
-export const VAN_BAN_CHI_DINH: PackageDocument[] = [
+export const APPOINTMENT_DOCUMENTS: PackageDocument[] = [
   request,
   vb('02', '02-thu-moi-bao-gia', 'Thư mời báo giá (lập dự toán)', 'tm', 'Công ty'),
   vb('03', 'cd03-to-trinh-dt-khlcnt', 'Tờ trình phê duyệt dự toán và KHLCNT', 'ttdt', experts, numbered('ttdt', '/TTr-KHVT', true)),
@@ -92,18 +92,18 @@ export const VAN_BAN_CHI_DINH: PackageDocument[] = [
 type Form = Pick<ProcurementPackage, 'hinh_thuc'>
 
 /** Papers that name no procedure: all that there is for online ones, whose others the bidding network makes. */
-const plain = VAN_BAN.filter(({ khuon }) => VAN_BAN_CHI_DINH.some((one) => one.khuon === khuon))
+const plain = TENDER_DOCUMENTS.filter(({ khuon }) => APPOINTMENT_DOCUMENTS.some((one) => one.khuon === khuon))
 
 /** The whole set of the package's procedure. The short path needs a letter. */
 export function boVanBan({ hinh_thuc }: Form): PackageDocument[] {
   if (hinh_thuc === 'duoi_50') return [request]
-  if (hinh_thuc === 'chi_dinh') return VAN_BAN_CHI_DINH
-  return !hinh_thuc || hinh_thuc === 'nho_le' ? VAN_BAN : plain
+  if (hinh_thuc === 'chi_dinh') return APPOINTMENT_DOCUMENTS
+  return !hinh_thuc || hinh_thuc === 'nho_le' ? TENDER_DOCUMENTS : plain
 }
 
 /** Those of all procedures, the package's own first: what was signed stays so when it takes another one. */
 export const everyDocument = (pack: Form): PackageDocument[] => {
-  const all = [...boVanBan(pack), ...VAN_BAN, ...VAN_BAN_CHI_DINH]
+  const all = [...boVanBan(pack), ...TENDER_DOCUMENTS, ...APPOINTMENT_DOCUMENTS]
   return all.filter(({ khuon }, at) => all.findIndex((one) => one.khuon === khuon) === at)
 }
 

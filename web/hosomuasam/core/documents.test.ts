@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ProcurementPackage, GoodsLine } from '#records/procurement'
 import { canCuNghiemThu, duLieuVanBan } from './document-data'
 import { dongGiayThanhToan } from './payment-request'
-import { boVanBan, VAN_BAN_CHI_DINH, vanBanCuaGoi } from './document-sets'
+import { boVanBan, APPOINTMENT_DOCUMENTS, vanBanCuaGoi } from './document-sets'
 import { dauVanBan } from './fingerprint'
 import { goiMoi } from './package'
 import { luaChonNhaThau, ycKyThuat } from './requirements'
@@ -88,7 +88,7 @@ test('the set follows the form, the appendix and the advance', () => {
 })
 
 test('the acceptance names every dated paper of a direct appointment', () => {
-  const ngay = Object.fromEntries(VAN_BAN_CHI_DINH.map(({ ngay: code }) => [code ?? '', '2026-10-05']))
+  const ngay = Object.fromEntries(APPOINTMENT_DOCUMENTS.map(({ ngay: code }) => [code ?? '', '2026-10-05']))
   const direct = goi({ hinh_thuc: 'chi_dinh', ngay, so: { hd: ' 12 ' }, pl: { co: true, tg: 30, lydo: '' } })
   const sentences = canCuNghiemThu(direct, duLieuVanBan(direct))
   expect(sentences).toHaveLength(7)

@@ -1,5 +1,5 @@
 // How findings of the package checks are read: in short, to which step they belong, and where they are mended.
-import { TRINH_TU } from '#hosomuasam/constants'
+import { DATED_DOCUMENTS } from '#hosomuasam/constants'
 import type { Finding } from '#records/procurement'
 import type { Target } from './steps'
 
@@ -29,7 +29,7 @@ const STEPS: Record<string, (noi: string) => number> = {
 export const buocCuaLoi = ({ nhom, noi }: Read): number => STEPS[nhom]?.(noi) ?? 0
 
 /** Where a group is worked on. */
-export const NHOM_TAB: Record<string, string> = {
+export const TAB_OF_GROUP: Record<string, string> = {
   'Hàng hoá': 'hang',
   'Báo giá': 'hang',
   'Báo giá độc lập': 'hang',
@@ -56,7 +56,7 @@ const CONTRACTOR: [word: string, field: string][] = [
 /** The code of the document that a text names first. */
 function documentIn(text: string) {
   const lower = text.toLocaleLowerCase('vi')
-  const found = TRINH_TU.map(([code, name]) => ({ code, name, at: lower.indexOf(name.toLocaleLowerCase('vi')) }))
+  const found = DATED_DOCUMENTS.map(([code, name]) => ({ code, name, at: lower.indexOf(name.toLocaleLowerCase('vi')) }))
   return found.filter(({ at }) => at >= 0).sort((a, b) => a.at - b.at || b.name.length - a.name.length)[0]?.code
 }
 

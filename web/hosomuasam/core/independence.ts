@@ -2,7 +2,7 @@
 import type { Finding, ProcurementPackage, GoodsLine, IndexEntry } from '#records/procurement'
 import { round, sum } from '#utils/numbers'
 import { byText, codeKey } from '#utils/text'
-import { GENERIC_WORDS, HAN_MUC_QUY_CHE, HINH_THUC } from '#hosomuasam/constants'
+import { GENERIC_WORDS, PROCEDURE_CEILINGS, PROCEDURE_NAMES } from '#hosomuasam/constants'
 import { currentQuotation } from './contractors'
 import { dayFirst } from './dates'
 import { boDau, vietHoaDau } from './names'
@@ -139,7 +139,7 @@ export function kiemChiaNho(pack: ProcurementPackage, id: string, index: IndexEn
   const own = chiMucCuaGoi(pack, now)
   const form = own.hinh_thuc
   if (!(own.gia > 0) || !own.nam || (form !== 'nho_le' && form !== 'chi_dinh' && form !== 'duoi_50')) return []
-  const limit = form === 'duoi_50' ? HAN_MUC_QUY_CHE.duyet_kq_nho_le : HAN_MUC_QUY_CHE[form]
+  const limit = form === 'duoi_50' ? PROCEDURE_CEILINGS.duyet_kq_nho_le : PROCEDURE_CEILINGS[form]
   const others = index.filter(
     (one) => one.id !== id && !one.da_xoa && one.pb_ma === own.pb_ma && one.nam === own.nam && one.gia > 0,
   )
@@ -152,7 +152,7 @@ export function kiemChiaNho(pack: ProcurementPackage, id: string, index: IndexEn
   )
   const noi =
     `Năm ${own.nam} Phòng ${own.pb_ma} có ${related.length} gói CÙNG LOẠI khác: ${list.join('; ')}. ` +
-    `Cộng cả gói này = ${dinhDangSo(total)} đ, vượt hạn mức ${HINH_THUC[form].toLocaleLowerCase('vi')} ${dinhDangSo(limit)} đ — ` +
+    `Cộng cả gói này = ${dinhDangSo(total)} đ, vượt hạn mức ${PROCEDURE_NAMES[form].toLocaleLowerCase('vi')} ${dinhDangSo(limit)} đ — ` +
     'dễ bị thanh tra coi là CHIA NHỎ GÓI THẦU (QCMS). Nếu là nhu cầu phát sinh riêng, ghi rõ lý do trong tờ trình; ' +
     'nếu là một nhu cầu thì gộp gói và chọn hình thức theo tổng giá.'
   return [{ muc: 'luuy', nhom: 'Chia nhỏ gói', noi }]

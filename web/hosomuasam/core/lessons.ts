@@ -1,5 +1,5 @@
 // What signed copies of many packages agree on: defaults for new packages, usual gaps between documents, frequent faults.
-import { BO_PATH, MA_BH, MA_TG, NGAY_SAU_HAN, TRINH_TU } from '#hosomuasam/constants'
+import { NOT_LEARNED, STATES_WARRANTY, STATES_DURATION, AFTER_QUOTATIONS, DATED_DOCUMENTS } from '#hosomuasam/constants'
 import type { ProcurementPackage, LessonRecord, Lessons, SignedReading } from '#records/procurement'
 import { daysBetween } from '#utils/dates'
 import { chuanGio, type Difference } from './collation'
@@ -28,7 +28,7 @@ export const banGhiKinhNghiem = (
   bh: reading.bh || null,
   sua_tay: reading.sua_tay.slice(0, 20).map((text) => cut(text, 300)),
   khac: differences.flatMap(({ muc, path, nhan, app, ky }) =>
-    muc === 'khac' && path && !BO_PATH.test(path) ? [{ path, nhan: cut(nhan), app: cut(app), ky: cut(ky) }] : [],
+    muc === 'khac' && path && !NOT_LEARNED.test(path) ? [{ path, nhan: cut(nhan), app: cut(app), ky: cut(ky) }] : [],
   ),
 })
 
@@ -66,12 +66,12 @@ const groupBy = (records: LessonRecord[], key: 'goi_id' | 'khuon') => {
 function gapsOf(records: LessonRecord[]): [key: string, days: number][] {
   const days = new Map(records.flatMap(({ ma, ngay_ky }) => (ma && ngay_ky ? [[ma, ngay_ky] as const] : [])))
   const term = records.find(({ ma }) => ma === 'tm')?.han
-  const dated = TRINH_TU.map(([code]) => code).filter((code) => days.has(code))
+  const dated = DATED_DOCUMENTS.map(([code]) => code).filter((code) => days.has(code))
   const between = dated
     .slice(1)
     .map((code, at): [string, number] => [`${dated[at]}>${code}`, daysBetween(days.get(dated[at]!)!, days.get(code)!)])
   const after = dated
-    .filter((code) => term && NGAY_SAU_HAN.has(code))
+    .filter((code) => term && AFTER_QUOTATIONS.has(code))
     .map((code): [string, number] => [`han>${code}`, daysBetween(term!, days.get(code)!)])
   return [...between, ...after].filter(([, gap]) => gap >= 0 && gap <= LONGEST)
 }
@@ -110,11 +110,11 @@ export function tongHopKinhNghiem(all: LessonRecord[], least = 2): Lessons {
       ({ han_gio }) => chuanGio(han_gio),
     ),
     'hd.tg': agreed(
-      ({ ma, tg }) => MA_TG.has(ma) && !!tg && tg > 0,
+      ({ ma, tg }) => STATES_DURATION.has(ma) && !!tg && tg > 0,
       ({ tg }) => tg,
     ),
     'hd.bh_thang': agreed(
-      ({ ma, bh }) => MA_BH.has(ma) && !!bh && bh > 0,
+      ({ ma, bh }) => STATES_WARRANTY.has(ma) && !!bh && bh > 0,
       ({ bh }) => bh,
     ),
   }

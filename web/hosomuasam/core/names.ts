@@ -1,6 +1,6 @@
 // Names and amounts as procurement documents write them.
 import { unaccentedWords } from '#utils/text'
-import { VIET_TAT } from '#hosomuasam/constants'
+import { ABBREVIATIONS } from '#hosomuasam/constants'
 import { lamTron, asNumber } from './numbers'
 
 export { unaccentedWords as boDau }
@@ -44,7 +44,7 @@ export function tenThuong(name: string): string {
   return words
     .map((word, at) => {
       const upper = word.toLocaleUpperCase('vi')
-      if (VIET_TAT.has(upper)) return upper
+      if (ABBREVIATIONS.has(upper)) return upper
       const lower = word.toLocaleLowerCase('vi')
       return at === 1 && lower === 'ty' && words[0]!.toLocaleUpperCase('vi') === 'CÔNG' ? lower : vietHoaDau(lower)
     })

@@ -2,7 +2,7 @@
 import type { GoodsLine, ProcurementPackage, IndexEntry, ProcurementSettings } from '#records/procurement'
 import { today } from '#utils/dates'
 import { codeKey } from '#utils/text'
-import { CAU_HINH_MAC_DINH, TWO_INSTALMENTS, SO_TRONG } from '#hosomuasam/constants'
+import { DEFAULT_SETTINGS, TWO_INSTALMENTS, BLANK } from '#hosomuasam/constants'
 import { docSo } from './names'
 import { dinhDangSo } from './numbers'
 import { indexedInvoices, splitInvoiceNumbers } from './paid-twice'
@@ -48,7 +48,7 @@ export function goiMoi(
   day = today(),
 ): ProcurementPackage {
   // Copies: a later change of the settings changes no package.
-  const all = banSao({ ...CAU_HINH_MAC_DINH, ...settings })
+  const all = banSao({ ...DEFAULT_SETTINGS, ...settings })
   const year = day.slice(0, 4)
   return {
     tao_boi: creator,
@@ -171,6 +171,6 @@ export function cauTienDo(parts: { dk: string; tien: number }[]): string {
     only.dk.replace(/^\s*còn lại\s*/iu, '').trim() || 'sau khi bên B hoàn thành công việc, kèm theo chứng từ liên quan'
   return (
     `Bên A thanh toán cho bên B một (01) lần, bằng 100% giá trị hợp đồng ${condition}. ` +
-    `Tương ứng với số tiền: ${only.tien ? `${dinhDangSo(only.tien)} VNĐ, bằng chữ: ${docSo(only.tien)}` : `${SO_TRONG} VNĐ, bằng chữ: ${SO_TRONG}`}.`
+    `Tương ứng với số tiền: ${only.tien ? `${dinhDangSo(only.tien)} VNĐ, bằng chữ: ${docSo(only.tien)}` : `${BLANK} VNĐ, bằng chữ: ${BLANK}`}.`
   )
 }

@@ -2,7 +2,7 @@
 import type { Department } from '#records/departments'
 import { type EmployeePosition, isEmployed, type Personnel, nameOfPerson } from '#records/personnel'
 import { byText, documentId, unaccented } from '#utils/text'
-import { CD_THAP } from '#hosomuasam/constants'
+import { SIGN_NOTHING } from '#hosomuasam/constants'
 
 export interface DepartmentEntry {
   id: string
@@ -58,7 +58,7 @@ export function dsNhanSu(people: Row<Personnel>[], further: EmployeePosition[]):
       const positions: HeldPosition[] = []
       for (const held of [...(person.assignments ?? []), ...(byPerson.get(person.id) ?? [])]) {
         const [cv, phong] = [held.positionName?.trim() ?? '', held.departmentName ?? '']
-        if (!cv || CD_THAP.test(cv) || positions.some((one) => one.cv === cv && one.phong === phong)) continue
+        if (!cv || SIGN_NOTHING.test(cv) || positions.some((one) => one.cv === cv && one.phong === phong)) continue
         positions.push({ cv, phong, dept: held.departmentId ?? '' })
       }
       const ten = nameOfPerson(person).trim()

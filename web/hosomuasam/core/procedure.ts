@@ -1,15 +1,15 @@
 // Which procurement procedure an estimate allows, and what is wrong with a goods line.
 import type { Finding, GoodsLine, ProcurementPackage, ProcedureForm } from '#records/procurement'
-import { CAM_CHI_DINH, HAN_MUC_QUY_CHE, HINH_THUC, VAT_RATES } from '#hosomuasam/constants'
+import { MUST_BE_TENDERED, PROCEDURE_CEILINGS, PROCEDURE_NAMES, VAT_RATES } from '#hosomuasam/constants'
 import { tachNgay } from './dates'
 import { dinhDangSo, lamTron, asNumber } from './numbers'
 import { tinhDuToan, vatCua } from './prices'
 
-export function goiYHinhThuc(price: number, ceiling = HAN_MUC_QUY_CHE.nho_le): ProcedureForm {
-  if (price > 0 && price < HAN_MUC_QUY_CHE.duyet_kq_nho_le) return 'duoi_50'
+export function goiYHinhThuc(price: number, ceiling = PROCEDURE_CEILINGS.nho_le): ProcedureForm {
+  if (price > 0 && price < PROCEDURE_CEILINGS.duyet_kq_nho_le) return 'duoi_50'
   if (!(price > 0) || price <= ceiling) return 'nho_le'
-  if (price <= HAN_MUC_QUY_CHE.chi_dinh) return 'chi_dinh'
-  return price <= HAN_MUC_QUY_CHE.chao_hang ? 'chao_hang' : 'rong_rai'
+  if (price <= PROCEDURE_CEILINGS.chi_dinh) return 'chi_dinh'
+  return price <= PROCEDURE_CEILINGS.chao_hang ? 'chao_hang' : 'rong_rai'
 }
 
 export interface ProcedureCheck {
@@ -28,26 +28,27 @@ export function quyTrinhGoi(
 ): ProcedureCheck {
   const ht = pack.hinh_thuc || 'nho_le'
   const price = tinhDuToan(pack.items ?? [], pack.vat_pct).tc
-  const ceiling = asNumber(pack.han_muc_nho_le) || HAN_MUC_QUY_CHE.nho_le
+  const ceiling = asNumber(pack.han_muc_nho_le) || PROCEDURE_CEILINGS.nho_le
   const goiY = goiYHinhThuc(price, ceiling)
-  const check = { ht, ten: HINH_THUC[ht] ?? ht, goiY, gia: price }
+  const check = { ht, ten: PROCEDURE_NAMES[ht] ?? ht, goiY, gia: price }
   const [muc, loiNgan] = judge()
   const online = ht !== 'nho_le' && ht !== 'chi_dinh' && ht !== 'duoi_50'
   if (online && muc !== 'loi') return { ...check, muc: 'luuy', loiNgan: 'làm qua mạng — app chưa có bộ mẫu riêng' }
   return { ...check, muc, loiNgan }
 
   function judge(): [ProcedureCheck['muc'], string] {
-    const instead = HINH_THUC[goiY].toLocaleLowerCase('vi')
+    const instead = PROCEDURE_NAMES[goiY].toLocaleLowerCase('vi')
     if (!(price > 0)) return ['chua_gia', 'chưa có giá dự toán — kiểm lại hình thức khi có báo giá']
-    if (ht === 'duoi_50' && price >= HAN_MUC_QUY_CHE.duyet_kq_nho_le)
+    if (ht === 'duoi_50' && price >= PROCEDURE_CEILINGS.duyet_kq_nho_le)
       return ['loi', `giá ${millions(price)} từ 50 triệu trở lên — phải làm ${instead}`]
     if (ht === 'nho_le' && price > ceiling)
       return ['loi', `giá ${millions(price)} vượt hạn mức nhỏ lẻ ${millions(ceiling)} — phải ${instead}`]
-    if (ht === 'chao_hang' && price > HAN_MUC_QUY_CHE.chao_hang) return ['loi', 'trên 10 tỷ — phải đấu thầu rộng rãi']
+    if (ht === 'chao_hang' && price > PROCEDURE_CEILINGS.chao_hang)
+      return ['loi', 'trên 10 tỷ — phải đấu thầu rộng rãi']
     if (ht === 'chi_dinh') {
-      if (pack.items.some(({ ten }) => CAM_CHI_DINH.test(String(ten ?? '').normalize('NFC'))))
+      if (pack.items.some(({ ten }) => MUST_BE_TENDERED.test(String(ten ?? '').normalize('NFC'))))
         return ['loi', 'có mặt hàng KHÔNG được chỉ định thầu']
-      if (price > HAN_MUC_QUY_CHE.chi_dinh) return ['luuy', 'trên 500 triệu — phải giải trình']
+      if (price > PROCEDURE_CEILINGS.chi_dinh) return ['luuy', 'trên 500 triệu — phải giải trình']
     }
     return ['ok', '']
   }

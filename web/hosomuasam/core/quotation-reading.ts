@@ -57,7 +57,7 @@ export const filesOfQuotation = ({ tep }: QuotationOfFiles, batch: number[]) =>
 
 // ---- what is offered
 
-export const KHONG = ''
+export const NO_COLUMN = ''
 export const SKIP_ROW = -2
 export const AS_NEW_ITEM = -1
 
@@ -68,7 +68,7 @@ export type RowTarget = ({ item: GoodsLine } | { bg: number; dong: number }) & {
 /** A read quotation with what the person chooses for it. `dich` and `vat` are of its rows. */
 export interface QuotationChoice {
   bg: QuotationOfFiles
-  /** "0" to "2", "nt", or `KHONG`. */
+  /** "0" to "2", "nt", or `NO_COLUMN`. */
   cot: string
   dich: number[]
   vat: string[]
@@ -88,7 +88,7 @@ const priced = ({ items }: ProcurementPackage, column: number) => items.some(({ 
 
 /** The supplier's own column, else one without prices, else the next one. */
 function columnsFor(pack: ProcurementPackage, quotations: ReadQuotation[], wanted: string) {
-  if (wanted !== 'gop') return quotations.map((_, at) => (at ? KHONG : wanted))
+  if (wanted !== 'gop') return quotations.map((_, at) => (at ? NO_COLUMN : wanted))
   const free = new Set([0, 1, 2])
   const take = (column: number | undefined) =>
     column !== undefined && free.delete(column) ? String(column) : undefined
@@ -97,7 +97,7 @@ function columnsFor(pack: ProcurementPackage, quotations: ReadQuotation[], wante
     return take(name ? [...free].find((column) => boDau(pack.bao_gia?.[column]?.ten) === name) : undefined)
   })
   const empty = own.map((column) => column ?? take([...free].find((one) => !priced(pack, one))))
-  return empty.map((column) => column ?? take([...free][0]) ?? KHONG)
+  return empty.map((column) => column ?? take([...free][0]) ?? NO_COLUMN)
 }
 
 /** How the quotations would be taken over as they are: rows of several ones that mean the same goods share an item. */
@@ -179,7 +179,7 @@ export function applyQuotations(pack: ProcurementPackage, targets: RowTarget[], 
   pack.items ??= []
 
   for (const [at, { bg, cot, dich, vat: rates }] of choices.entries()) {
-    if (cot === KHONG) continue
+    if (cot === NO_COLUMN) continue
     if (done.cot.includes(cot)) {
       done.trungCot.push(at + 1)
       continue

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { quotationPdf } from '#backend/hosomuasam/seed/quotation-papers'
 import { withBackend } from '#backend/testing'
 import { askAi, fileForAi, jsonOf } from '#utils/server/ai-gateway'
-import { LOI_DAN_AI } from './ai-instructions'
+import { QUOTATION_PROMPT } from './ai-instructions'
 import { kiemTra } from './checks'
 import { contractorFromQuotation } from './contractors'
 import { goiMoi } from './package'
@@ -47,7 +47,7 @@ test('three quotations as PDF files give a package its goods, prices, rates and 
   ]
   const answer = await askAi({
     app: 'hosomuasam',
-    system: LOI_DAN_AI,
+    system: QUOTATION_PROMPT,
     files: await Promise.all(files.map(fileForAi)),
   })
   const read = tachBaoGia(jsonOf(answer)).map((one) => ({ ...one, tep: filesOfQuotation(one, [0, 1]) }))

@@ -1,5 +1,5 @@
 // The AI's reading of a signed copy: what it is told about the package, and its answer in the form that is stored.
-import { NHAN_NCC } from '#hosomuasam/constants'
+import { CONTRACTOR_LABELS } from '#hosomuasam/constants'
 import type { Contractor, ProcurementPackage, PlanCell, SignedReading } from '#records/procurement'
 import { isDay } from '#utils/dates'
 import { oneLine } from '#utils/text'
@@ -49,7 +49,7 @@ const texts = (value: unknown) => listOf(value).map(text).filter(Boolean)
 const pairs = (value: unknown) =>
   recordsOf(value).flatMap(({ cu, moi }) => (text(cu) ? [{ cu: text(cu), moi: text(moi) }] : []))
 
-export const CONTRACTOR_FIELDS = ['ten', ...Object.keys(NHAN_NCC)] as (keyof Contractor)[]
+export const CONTRACTOR_FIELDS = ['ten', ...Object.keys(CONTRACTOR_LABELS)] as (keyof Contractor)[]
 export const PLAN_FIELDS: PlanCell[] = ['ht', 'pt', 'tg_tc', 'bat_dau', 'loai_hd', 'tg_goi', 'tuy_chon']
 
 function contractor(value: unknown): SignedReading['ncc'] {

@@ -1,5 +1,5 @@
 // Is a document validly signed? Told from its signed copy's reading and the package, each time anew.
-import { KY_THEO_VB, SO_TRONG } from '#hosomuasam/constants'
+import { REQUIRED_SIGNATURES, BLANK } from '#hosomuasam/constants'
 import type { Finding, ProcurementPackage, SignedCopy, SignedReading } from '#records/procurement'
 import { PAPER_DAY } from '#records/procurement-fields'
 import { showDay } from '#utils/dates'
@@ -33,13 +33,13 @@ export function nguoiPhaiKy(
   const keys =
     paper.ngay === 'ttdt'
       ? ['hdkt1_ten', 'hdkt2_ten', 'hdkt3_ten', 'hdkt4_ten', 'tgd']
-      : (KY_THEO_VB[paper.ngay ?? ''] ?? [])
+      : (REQUIRED_SIGNATURES[paper.ngay ?? ''] ?? [])
   const rows: SignatureRow[] = paper.ngay === 'bbtt' ? data.ky_tt : paper.ngay === 'nt' ? data.ky_hang : []
   const names = [
     ...keys.map((key) => values[key]),
     ...rows.flatMap((row) => [row.c1_ten, row.c2_ten, row.c3_ten, row.c4_ten]),
   ].map((name) => String(name ?? '').trim())
-  return [...new Set(names)].filter((name) => name && name !== SO_TRONG)
+  return [...new Set(names)].filter((name) => name && name !== BLANK)
 }
 
 export interface SignedStatus {
@@ -226,7 +226,7 @@ export function checkSignedContract(pack: ProcurementPackage): Finding[] {
   if (!signed) return []
   const { paper, reading } = signed
   // It is asked at each key: all other printed values take longer than all checks together.
-  const hd_gia = hasContractPrices(pack) ? dinhDangSo(tinhHopDong(pack.items, pack.vat_pct).gia) : SO_TRONG
+  const hd_gia = hasContractPrices(pack) ? dinhDangSo(tinhHopDong(pack.items, pack.vat_pct).gia) : BLANK
   const found = doiChieuDaKy(pack, paper, reading, { hd_gia })
   const changes = found.filter(({ muc }) => muc === 'khac')
   if (changes.length && banSauDaDoi(pack, paper, changes)) return []

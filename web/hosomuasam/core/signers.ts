@@ -1,5 +1,5 @@
 // The people who sign a package's documents. Each has a slot, which is filled from the personnel records or by hand.
-import { CAU_HINH_MAC_DINH, CHO_KY } from '#hosomuasam/constants'
+import { DEFAULT_SETTINGS, SIGNING_DEPARTMENTS } from '#hosomuasam/constants'
 import type {
   DepartmentSigner,
   Finding,
@@ -26,7 +26,7 @@ export interface Composition {
   pb: MainDepartment
   nguoi_ky: Partial<Signers>
 }
-type Participating = (typeof CHO_KY)[number]['k']
+type Participating = (typeof SIGNING_DEPARTMENTS)[number]['k']
 export type SlotKey = 'pb' | 'tgd' | Participating
 export interface SignSlot extends DepartmentSigner {
   email: string
@@ -36,8 +36,8 @@ const trimmed = (text: string | undefined) => (text ?? '').trim()
 
 /** A participating department's signer as printed. */
 export function choKy({ nguoi_ky }: { nguoi_ky?: Partial<Signers> }, key: Participating): DepartmentSigner {
-  const row = CHO_KY.find(({ k }) => k === key)!
-  const usual = CAU_HINH_MAC_DINH[key]
+  const row = SIGNING_DEPARTMENTS.find(({ k }) => k === key)!
+  const usual = DEFAULT_SETTINGS[key]
   const own: Partial<DepartmentSigner> = nguoi_ky?.[key] ?? {}
   // Another department does not inherit this one's people.
   const slot: Partial<DepartmentSigner> = own.ma && own.ma.trim() !== usual.ma ? own : { ...usual, ...own }
@@ -193,7 +193,7 @@ export function checkFormerSigners(
   if (!vanBanCuaGoi(pack).some(({ ngay }) => ngay && !pack.ngay[ngay])) return []
   const former = new Map<string, string>()
   // The letter of the short path has no others.
-  const others = pack.hinh_thuc === 'duoi_50' ? [] : CHO_KY.map(({ k }) => k)
+  const others = pack.hinh_thuc === 'duoi_50' ? [] : SIGNING_DEPARTMENTS.map(({ k }) => k)
   for (const key of ['tgd', 'pb', ...others] as const) {
     const slot = docCho(pack, key)
     const name = slot.ten.trim()

@@ -1,7 +1,7 @@
 import PizZip from 'pizzip'
 import { expect, test } from 'vitest'
 import { duLieuVanBan } from '#hosomuasam/core/document-data'
-import { boVanBan, VAN_BAN, VAN_BAN_CHI_DINH } from '#hosomuasam/core/document-sets'
+import { boVanBan, TENDER_DOCUMENTS, APPOINTMENT_DOCUMENTS } from '#hosomuasam/core/document-sets'
 import { goiMoi } from '#hosomuasam/core/package'
 import { duLieuTapDuot, practiceDeadline } from '#hosomuasam/core/practice'
 import { templateFile, templateKeys } from '#hosomuasam/templates/index'
@@ -16,7 +16,9 @@ const practice = (more: Partial<ProcurementPackage> = {}): ProcurementPackage =>
 const allWords = (key: string) => new PizZip(templateFile(key)).file('word/document.xml')!.asText()
 
 test('every template fills with the practice package, whatever its procedure and its signers', () => {
-  expect(new Set(templateKeys)).toEqual(new Set([...VAN_BAN, ...VAN_BAN_CHI_DINH].map(({ khuon }) => khuon)))
+  expect(new Set(templateKeys)).toEqual(
+    new Set([...TENDER_DOCUMENTS, ...APPOINTMENT_DOCUMENTS].map(({ khuon }) => khuon)),
+  )
   const fresh = practice()
   const pb = { ...fresh.pb, ma: 'TCKT', ten: 'Kế toán', tp: { ten: 'Người Khác', xh: 'Bà' } }
   const unit = { ten: 'Tạ Văn Nghĩa', xh: 'Ông', cv: 'Quản đốc', dv: 'Nhà máy A' }

@@ -6,12 +6,12 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { filterSelect } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
-import { VAN_BAN, VAN_BAN_CHI_DINH } from '#hosomuasam/core/document-sets'
+import { TENDER_DOCUMENTS, APPOINTMENT_DOCUMENTS } from '#hosomuasam/core/document-sets'
 import { dayFirst } from '#hosomuasam/core/dates'
 import { saveFile } from '#utils/papers/save-file'
 import { readOwnTemplates, layKhuon, type OwnTemplate, replaceTemplate, restoreTemplate } from './templates'
 
-const all = [...VAN_BAN, ...VAN_BAN_CHI_DINH.filter(({ khuon }) => khuon.startsWith('cd'))]
+const all = [...TENDER_DOCUMENTS, ...APPOINTMENT_DOCUMENTS.filter(({ khuon }) => khuon.startsWith('cd'))]
 const names = all.map(({ khuon, ten }) => ({
   value: khuon,
   label: `${ten}${khuon.startsWith('cd') ? ' (chỉ định thầu)' : ''}`,

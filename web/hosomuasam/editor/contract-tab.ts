@@ -4,7 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
-import { INSTALMENT_STEPS, TWO_INSTALMENTS, ONE_PAYMENT, NHAN_NCC } from '#hosomuasam/constants'
+import { INSTALMENT_STEPS, TWO_INSTALMENTS, ONE_PAYMENT, CONTRACTOR_LABELS } from '#hosomuasam/constants'
 import '#hosomuasam/contractors/book'
 import '#hosomuasam/contractors/choice'
 import { detailsToCheck } from '#hosomuasam/core/contractors'
@@ -34,10 +34,11 @@ let tenDaCo: string | undefined
 function contractor(pack: ProcurementPackage) {
   tenTruoc = pack.ncc.ten
   const unchecked = (key: string) => !!pack.ncc_can_kiem?.includes(key)
-  const field = (key: keyof typeof NHAN_NCC) =>
+  const field = (key: keyof typeof CONTRACTOR_LABELS) =>
     packageField(
       `ncc.${key}`,
-      html`${NHAN_NCC[key]} ${unchecked(key) ? html`<small class="text-warning-emphasis">— kiểm lại</small>` : nothing}`,
+      html`${CONTRACTOR_LABELS[key]}
+      ${unchecked(key) ? html`<small class="text-warning-emphasis">— kiểm lại</small>` : nothing}`,
       'text',
       { unchecked: unchecked(key) },
     )

@@ -23,7 +23,7 @@ import { parts, tabViews } from './parts'
 import { paymentTab } from './payment-tab'
 import { veBuoc, vePill, vePopBuoc } from './steps'
 
-export const TAB: [key: string, label: string][] = [
+export const TABS: [key: string, label: string][] = [
   ['chung', 'Thông tin chung'],
   ['hang', 'Hàng hoá & báo giá'],
   ['hd', 'Nhà thầu & hợp đồng'],
@@ -74,7 +74,7 @@ function about(pack: ProcurementPackage) {
     ${veBuoc(pack)}
     <nav class="k-tabs nav nav-pills rounded mb-2 align-items-center" aria-label="Các phần của gói" ${keepInSight()}>
       ${vePill(pack)}
-      ${TAB.filter(([key]) => tabViews[key]).map(
+      ${TABS.filter(([key]) => tabViews[key]).map(
         ([key, label]) =>
           html`<button
             type="button"
@@ -97,7 +97,7 @@ function turnTo(tab: string) {
 }
 const linked = partInAddress({
   of: '',
-  keys: TAB.map(([key]) => key),
+  keys: TABS.map(([key]) => key),
   read: () => (page.package && !page.pane ? shownTab() : undefined),
   open: turnTo,
 })

@@ -66,7 +66,7 @@ export function packageField(path: string, label: unknown, kind: FieldKind = 'te
           aria-label=${name ?? nothing}
           ?readonly=${stays(path)}
           .value=${value}
-          ${grows ? ref((area) => fit(area as HTMLTextAreaElement | undefined)) : nothing}
+          ${grows ? ref((area) => fitHeight(area as HTMLTextAreaElement | undefined)) : nothing}
         ></textarea>`
       : html`<input
           class=${kind === 'so' ? `${look} text-end` : look}
@@ -96,7 +96,7 @@ const labelled = (id: string, label: unknown, required: boolean | undefined, fie
 const drawn = new Set<HTMLTextAreaElement>()
 const fitted = new WeakMap<HTMLTextAreaElement, string>()
 /** A text area that grows is as high as its text. */
-export function fit(area?: HTMLTextAreaElement) {
+export function fitHeight(area?: HTMLTextAreaElement) {
   if (!area) return
   if (!drawn.size) afterFrame(fitAll)
   drawn.add(area)

@@ -1,7 +1,7 @@
 // The open package's figures, and the procedure that its price allows.
 import { html, nothing } from 'lit-html'
 import { tiles } from '#components/tables/tiles'
-import { HINH_THUC } from '#hosomuasam/constants'
+import { PROCEDURE_NAMES } from '#hosomuasam/constants'
 import { countInstalments, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { dinhDangSo } from '#hosomuasam/core/numbers'
 import { hasContractPrices, tinhDuToan, tinhHopDong } from '#hosomuasam/core/prices'
@@ -66,7 +66,7 @@ export function veNhanQuyTrinh(pack: ProcurementPackage) {
     ${
       other && !isLocked()
         ? html`<button type="button" class="btn btn-primary btn-sm" data-doi-ht=${other}>
-            Đổi sang ${HINH_THUC[other]}
+            Đổi sang ${PROCEDURE_NAMES[other]}
           </button>`
         : nothing
     }

@@ -1,6 +1,6 @@
 // "Thông tin chung": who signs, what is bought by which procedure, and why.
 import { html, nothing } from 'lit-html'
-import { HAN_MUC_QUY_CHE, HINH_THUC } from '#hosomuasam/constants'
+import { PROCEDURE_CEILINGS, PROCEDURE_NAMES } from '#hosomuasam/constants'
 import { dinhDangSo, asNumber } from '#hosomuasam/core/numbers'
 import { lyDoMacDinh } from '#hosomuasam/core/package'
 import { vietHoaDau } from '#hosomuasam/core/names'
@@ -99,8 +99,8 @@ const reason = (pack: ProcurementPackage) =>
 
 function veHinhThuc(pack: ProcurementPackage) {
   const { ht, gia } = quyTrinhGoi(pack)
-  const suggested = goiYHinhThuc(gia, asNumber(pack.han_muc_nho_le) || HAN_MUC_QUY_CHE.nho_le)
-  const forms = Object.entries(HINH_THUC) as [ProcedureForm, string][]
+  const suggested = goiYHinhThuc(gia, asNumber(pack.han_muc_nho_le) || PROCEDURE_CEILINGS.nho_le)
+  const forms = Object.entries(PROCEDURE_NAMES) as [ProcedureForm, string][]
   return html`${packageSelect(
       'hinh_thuc',
       html`Hình thức lựa chọn nhà thầu ${hint('(QCMS, Điều 9)')}`,
@@ -109,9 +109,9 @@ function veHinhThuc(pack: ProcurementPackage) {
       { required: true },
     )}
     <p class="text-secondary">
-      ${gia ? `Giá dự toán ${dinhDangSo(gia)} đ ⇒ theo hạn mức: ${HINH_THUC[suggested]}` : 'Chưa có giá dự toán.'} · Nhỏ
-      lẻ ≤ 200 triệu/lần (50 triệu trở lên phải duyệt kết quả) · Chỉ định ≤ 500 triệu · Chào hàng cạnh tranh ≤ 10 tỷ
-      (qua mạng).
+      ${gia ? `Giá dự toán ${dinhDangSo(gia)} đ ⇒ theo hạn mức: ${PROCEDURE_NAMES[suggested]}` : 'Chưa có giá dự toán.'}
+      · Nhỏ lẻ ≤ 200 triệu/lần (50 triệu trở lên phải duyệt kết quả) · Chỉ định ≤ 500 triệu · Chào hàng cạnh tranh ≤ 10
+      tỷ (qua mạng).
     </p>`
 }
 

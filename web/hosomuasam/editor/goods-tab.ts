@@ -18,7 +18,7 @@ import { hasHandler, on } from '#hosomuasam/events'
 import { isLocked, henLuu, page } from '#hosomuasam/page'
 import { aiButton } from '#hosomuasam/wording/ai-button'
 import type { GoodsLine, ProcurementPackage } from '#records/procurement'
-import { type FieldKind, fieldId, fit, packageField } from './fields'
+import { type FieldKind, fieldId, fitHeight, packageField } from './fields'
 import { parts } from './parts'
 
 /** Lines that come in one frame: two hundred at once hold a phone up for seconds. */
@@ -118,7 +118,7 @@ const quotationHead = (j: number, ranks: RankedQuotation[]) =>
 
 type Row = HTMLTableRowElement & { line?: GoodsLine; withNT?: boolean }
 const stands = farRows((row) => {
-  row.querySelectorAll('textarea').forEach(fit)
+  row.querySelectorAll('textarea').forEach(fitHeight)
   redraw()
 })
 /** Its row is far from the screen, at the same place and with the same columns: it is drawn when it comes nearer. */

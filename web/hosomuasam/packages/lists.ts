@@ -1,6 +1,6 @@
 // What the page reads at its start: the newest packages and the settings, then all packages and their index.
 import { redraw } from '#components/screens'
-import { CAU_HINH_MAC_DINH } from '#hosomuasam/constants'
+import { DEFAULT_SETTINGS } from '#hosomuasam/constants'
 import { withAllFields, goiMoi } from '#hosomuasam/core/package'
 import { page, seesAllPackages } from '#hosomuasam/page'
 import {
@@ -133,7 +133,7 @@ async function readIndex() {
 /** The company's settings, and the signers that departments have saved as their own (`tp_CODE`). */
 export async function loadSettings() {
   const found = await rowsOf<object>(C_CH)
-  page.settings = { ...CAU_HINH_MAC_DINH, ...(found.find(({ id }) => id === 'chung') as Partial<ProcurementSettings>) }
+  page.settings = { ...DEFAULT_SETTINGS, ...(found.find(({ id }) => id === 'chung') as Partial<ProcurementSettings>) }
   page.departmentSigners = Object.fromEntries(
     found.flatMap(({ id, ...rest }) => {
       const own = rest as (typeof page.departmentSigners)[string]

@@ -8,7 +8,7 @@ import { withProgress } from '#components/page/progress'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/fields/unless-typed'
 import { showToast } from '#components/toast'
-import { CHO_KY } from '#hosomuasam/constants'
+import { SIGNING_DEPARTMENTS } from '#hosomuasam/constants'
 import { banSao } from '#hosomuasam/core/package'
 import { nguoiCuaPhong, signersId, tenCd } from '#hosomuasam/core/people'
 import {
@@ -152,7 +152,7 @@ export function veThanhPhan(settings = false) {
     ${row(source, settings, 'tgd', 'Lãnh đạo phê duyệt')} ${row(source, settings, 'pb', 'Phòng thực hiện chính')}
     ${drawLater(
       () =>
-        html`${CHO_KY.map(({ k }, at) => row(source, settings, k, `Phòng tham gia ký ${at + 1}`))}
+        html`${SIGNING_DEPARTMENTS.map(({ k }, at) => row(source, settings, k, `Phòng tham gia ký ${at + 1}`))}
         ${
           !me.writes || !ma
             ? nothing

@@ -5,7 +5,7 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { NHAN_COT_TEP } from '#hosomuasam/constants'
+import { FILE_COLUMN_LABELS } from '#hosomuasam/constants'
 import { dayFirst } from '#hosomuasam/core/dates'
 import { MB } from '#hosomuasam/core/quotation-reading'
 import { type ExtraFile, furtherFiles } from '#hosomuasam/documents/download'
@@ -17,7 +17,7 @@ import type { ProcurementPackage, QuotationFile, StoredFile } from '#records/pro
 import { today } from '#utils/dates'
 
 export const LARGEST = 20 * MB
-const nhan = (column: string) => NHAN_COT_TEP[column] ?? column
+const nhan = (column: string) => FILE_COLUMN_LABELS[column] ?? column
 const labels = (column: string[], between = ', ') => column.map(nhan).join(between)
 
 export const isPdfOrPicture = ({ type, name }: Pick<File, 'type' | 'name'>) =>

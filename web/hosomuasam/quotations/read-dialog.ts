@@ -9,8 +9,8 @@ import { redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { uploadZone } from '#components/fields/upload-zone'
 import { showToast } from '#components/toast'
-import { COT_BG } from '#hosomuasam/constants'
-import { LOI_DAN_AI } from '#hosomuasam/core/ai-instructions'
+import { QUOTATION_COLUMNS } from '#hosomuasam/constants'
+import { QUOTATION_PROMPT } from '#hosomuasam/core/ai-instructions'
 import { asNumber } from '#hosomuasam/core/numbers'
 import {
   batchFiles,
@@ -99,7 +99,7 @@ function about() {
 
 function body(reader: Reader) {
   const reading = reader.state === 'reading'
-  const columns = COT_BG.map(([value, label]) => {
+  const columns = QUOTATION_COLUMNS.map(([value, label]) => {
     if (value === 'nt') return { value, label }
     const name = page.package?.bao_gia?.[Number(value)]?.ten?.trim()
     const priced = page.package?.items.some(({ g }) => asNumber(g?.[Number(value)]) > 0)
@@ -193,7 +193,7 @@ export async function docBaoGiaAI(reader: Reader) {
       const answer = await askAi(
         {
           app: 'hosomuasam',
-          system: LOI_DAN_AI,
+          system: QUOTATION_PROMPT,
           text: ['Đọc báo giá trong tệp đính kèm.', ...names].join('\n'),
           files: await Promise.all(batch.map((file) => fileForAi(files[file]!))),
           json: true,

@@ -5,7 +5,7 @@ import type { Dialog } from '#components/dialog'
 import { unlessTyped } from '#components/fields/unless-typed'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { COT_BG } from '#hosomuasam/constants'
+import { QUOTATION_COLUMNS } from '#hosomuasam/constants'
 import { dayFirst } from '#hosomuasam/core/dates'
 import { shareNoGoods } from '#hosomuasam/core/independence'
 import { gonDaySo } from '#hosomuasam/core/names'
@@ -18,7 +18,7 @@ import {
   AS_NEW_ITEM,
   goodsOfTarget,
   isCountedOtherwise,
-  KHONG,
+  NO_COLUMN,
   type QuotationChoice,
   type QuotationOfFiles,
   type RowTarget,
@@ -70,7 +70,7 @@ function ofOtherCount(reader: Reader, choice: QuotationChoice) {
     const counted = countedAs(reader, choice, line)
     return counted && isCountedOtherwise(counted.now, row) ? line + 1 : []
   })
-  return rows.length && choice.cot !== KHONG
+  return rows.length && choice.cot !== NO_COLUMN
     ? [`Dòng ${gonDaySo(rows)}: báo giá tính theo ĐVT hoặc số lượng khác dòng hàng của gói — xem ở dòng đó.`]
     : []
 }
@@ -101,7 +101,7 @@ function quotation(reader: Reader, choice: QuotationChoice, at: number) {
       <div class="col-md-5">
         <label class="form-label mb-0" for="cot-bg-${at}">Điền vào</label>
         <select class="form-select" id="cot-bg-${at}" @change=${change((value) => (choice.cot = value))}>
-          ${options([...COT_BG.map(([value, label]) => ({ value, label })), { value: KHONG, label: 'Không điền' }], choice.cot)}
+          ${options([...QUOTATION_COLUMNS.map(([value, label]) => ({ value, label })), { value: NO_COLUMN, label: 'Không điền' }], choice.cot)}
         </select>
       </div>
     </div>
@@ -213,7 +213,9 @@ export function accept(reader: Reader) {
   }
   const unread = choices.flatMap(({ cot, dich, vat }, at) =>
     vat.flatMap((rate, line) =>
-      cot === KHONG || dich[line] === SKIP_ROW || isRate(rate) ? [] : `“${rate}” (báo giá ${at + 1}, dòng ${line + 1})`,
+      cot === NO_COLUMN || dich[line] === SKIP_ROW || isRate(rate)
+        ? []
+        : `“${rate}” (báo giá ${at + 1}, dòng ${line + 1})`,
     ),
   )
   if (unread.length) return showToast(`Thuế suất VAT phải từ 0 đến 100%: ${unread.join('; ')}`, 'error')

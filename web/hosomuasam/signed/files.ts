@@ -6,7 +6,7 @@ import { redraw } from '#components/screens'
 import { html } from 'lit-html'
 import { button } from '#components/button'
 import { showToast } from '#components/toast'
-import { TRINH_TU } from '#hosomuasam/constants'
+import { DATED_DOCUMENTS } from '#hosomuasam/constants'
 import { everyDocument, type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { signedCopyOf } from '#hosomuasam/core/signed-status'
 import type { ExtraFile } from '#hosomuasam/documents/download'
@@ -135,7 +135,7 @@ async function remove(template: string, copy: SignedCopy) {
 
 /** As the documents follow one another in the procedure. */
 function thuTuDaKy(pack: ProcurementPackage): { vb: PackageDocument; tep: StoredFile[] }[] {
-  const place = ({ ngay }: PackageDocument) => TRINH_TU.findIndex(([code]) => code === ngay)
+  const place = ({ ngay }: PackageDocument) => DATED_DOCUMENTS.findIndex(([code]) => code === ngay)
   return everyDocument(pack)
     .flatMap((vb) => {
       const copy = signedCopyOf(pack, vb.khuon)

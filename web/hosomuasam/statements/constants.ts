@@ -2,14 +2,14 @@
 import type { RateKind } from '#records/payment-statements'
 
 /** Suppliers who are paid by card every month. */
-export const NCC_DINH_KY =
+export const MONTHLY_SUPPLIERS =
   /anthropic|claude|openai|chatgpt|gemini|google (?:cloud|workspace|one)|amazon web|\baws\b|azure|microsoft 365|github|cloudflare|canva|zoom/i
 
 /** Names of invoice and receipt files, in the folded form. */
-export const TEP_HOA_DON = /\b(?:invoice|receipt|hoa ?don|bien ?(?:nhan|lai))/
+export const INVOICE_FILE_NAMES = /\b(?:invoice|receipt|hoa ?don|bien ?(?:nhan|lai))/
 
 /** The bank's rates, as the selection names them. */
-export const LOAI_TY_GIA: Record<RateKind, string> = {
+export const RATE_KIND_NAMES: Record<RateKind, string> = {
   chuyen_khoan: 'Mua chuyển khoản',
   tien_mat: 'Mua tiền mặt',
   ban: 'Bán',

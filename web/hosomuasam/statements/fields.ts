@@ -40,7 +40,11 @@ function shown(path: string, kind: Kind) {
   return Array.isArray(value) ? value.join(', ') : String(value)
 }
 
-export const oBk = (path: string, kind: Kind = 'text', { name, id, placeholder, list, small }: Options = {}) =>
+export const statementField = (
+  path: string,
+  kind: Kind = 'text',
+  { name, id, placeholder, list, small }: Options = {},
+) =>
   html`<input
     class=${`form-control${small ? ' form-control-sm' : ''}${kind === 'so' ? ' text-end' : ''}`}
     id=${id ?? nothing}

@@ -4,12 +4,12 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/fields/date-field'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/fields/unless-typed'
-import { LOAI_TY_GIA } from '#hosomuasam/statements/constants'
+import { RATE_KIND_NAMES } from '#hosomuasam/statements/constants'
 import type { Statement } from '#records/payment-statements'
 import { newCode } from '#utils/codes'
 import { me } from '#utils/me'
 import { newPayer } from './core/clean-up'
-import { onRemoveRow, statementSelect, onStatementButton, oBk } from './fields'
+import { onRemoveRow, statementSelect, onStatementButton, statementField } from './fields'
 import { statementPage, henLuuBk } from './statements'
 
 const removes = (attribute: 'ct' | 'nguoi', at: number, name: string) =>
@@ -40,7 +40,7 @@ export function statementGeneral(statement: Statement) {
   return html`<section class="card card-body mb-3">
     <div class="row g-2 mb-3">
       <div class="col-md-5">
-        <label class="form-label" for="bk_ten">Tên bộ hồ sơ</label>${oBk('ten', 'text', { id: 'bk_ten' })}
+        <label class="form-label" for="bk_ten">Tên bộ hồ sơ</label>${statementField('ten', 'text', { id: 'bk_ten' })}
       </div>
       <div class="col-6 col-md-2">
         <label class="form-label" for="bk_thang">Tháng</label>
@@ -50,13 +50,13 @@ export function statementGeneral(statement: Statement) {
         <label class="form-label" for="bk_loai">Loại tỷ giá</label>
         ${statementSelect(
           'loai_ty_gia',
-          Object.entries(LOAI_TY_GIA).map(([value, label]) => ({ value, label })),
+          Object.entries(RATE_KIND_NAMES).map(([value, label]) => ({ value, label })),
           { id: 'bk_loai' },
         )}
       </div>
       <div class="col-md-3">
         <label class="form-label" for="bk_ghi_chu">Ghi chú tỷ giá</label
-        >${oBk('ghi_chu_ty_gia', 'text', { id: 'bk_ghi_chu' })}
+        >${statementField('ghi_chu_ty_gia', 'text', { id: 'bk_ghi_chu' })}
       </div>
     </div>
     <div class="row g-4">
@@ -80,15 +80,17 @@ export function statementGeneral(statement: Statement) {
                 ({ ten }, at) =>
                   html`<tr>
                     <td data-label="Nội dung chi">
-                      ${oBk(`chu_truong.${at}.ten`, 'text', { name: 'Nội dung chi', placeholder: 'phí dịch vụ AI' })}
+                      ${statementField(`chu_truong.${at}.ten`, 'text', { name: 'Nội dung chi', placeholder: 'phí dịch vụ AI' })}
                     </td>
                     <td data-label="Theo văn bản">
-                      ${oBk(`chu_truong.${at}.can_cu`, 'text', { name: 'Theo văn bản', placeholder: 'Tờ trình số …' })}
+                      ${statementField(`chu_truong.${at}.can_cu`, 'text', { name: 'Theo văn bản', placeholder: 'Tờ trình số …' })}
                     </td>
                     <td data-label="Nhà cung cấp có chữ">
-                      ${oBk(`chu_truong.${at}.ncc_khop`, 'text', { name: 'Nhà cung cấp có chữ' })}
+                      ${statementField(`chu_truong.${at}.ncc_khop`, 'text', { name: 'Nhà cung cấp có chữ' })}
                     </td>
-                    <td data-label="Người chi">${oBk(`chu_truong.${at}.nguoi`, 'ds', { name: 'Người chi' })}</td>
+                    <td data-label="Người chi">
+                      ${statementField(`chu_truong.${at}.nguoi`, 'ds', { name: 'Người chi' })}
+                    </td>
                     ${removes('ct', at, ten || 'chủ trương')}
                   </tr>`,
               )}
@@ -117,11 +119,15 @@ export function statementGeneral(statement: Statement) {
                 ({ ten }, at) =>
                   html`<tr>
                     <td data-label="Họ tên" style="min-width:11rem">
-                      ${oBk(`nguoi.${at}.ten`, 'nguoi', { name: 'Họ tên', list: 'dsNhanSu' })}
+                      ${statementField(`nguoi.${at}.ten`, 'nguoi', { name: 'Họ tên', list: 'dsNhanSu' })}
                     </td>
-                    <td data-label="4 số cuối thẻ">${oBk(`nguoi.${at}.the4`, 'text', { name: '4 số cuối thẻ' })}</td>
-                    <td data-label="Số tài khoản">${oBk(`nguoi.${at}.tk`, 'text', { name: 'Số tài khoản' })}</td>
-                    <td data-label="Ngân hàng">${oBk(`nguoi.${at}.nh`, 'text', { name: 'Ngân hàng' })}</td>
+                    <td data-label="4 số cuối thẻ">
+                      ${statementField(`nguoi.${at}.the4`, 'text', { name: '4 số cuối thẻ' })}
+                    </td>
+                    <td data-label="Số tài khoản">
+                      ${statementField(`nguoi.${at}.tk`, 'text', { name: 'Số tài khoản' })}
+                    </td>
+                    <td data-label="Ngân hàng">${statementField(`nguoi.${at}.nh`, 'text', { name: 'Ngân hàng' })}</td>
                     ${removes('nguoi', at, ten || 'người chi hộ')}
                   </tr>`,
               )}

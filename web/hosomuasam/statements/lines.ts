@@ -10,7 +10,7 @@ import { CURRENCIES } from '#hosomuasam/statements/constants'
 import type { Statement, StatementLine } from '#records/payment-statements'
 import { me } from '#utils/me'
 import { chuTruongCua, currencyOf, tinhBangKe, tyGiaGoiY, vndDong } from './core/statement'
-import { statementSelect, oBk } from './fields'
+import { statementSelect, statementField } from './fields'
 import { statementPage, henLuuBk } from './statements'
 
 export function statementLines(statement: Statement) {
@@ -61,8 +61,8 @@ export function statementLines(statement: Statement) {
 
 function row(statement: Statement, line: StatementLine, at: number) {
   const small = true
-  const cell = (field: keyof StatementLine, name: string, kind?: Parameters<typeof oBk>[1], list?: string) =>
-    oBk(`dong.${at}.${field}`, kind, { name: `${name}, dòng ${at + 1}`, small, list })
+  const cell = (field: keyof StatementLine, name: string, kind?: Parameters<typeof statementField>[1], list?: string) =>
+    statementField(`dong.${at}.${field}`, kind, { name: `${name}, dòng ${at + 1}`, small, list })
   const names = new Set(statement.nguoi.map(({ ten }) => ten).filter(Boolean))
   if (line.nguoi) names.add(line.nguoi)
   const found = line.ct ? undefined : chuTruongCua(line, statement)

@@ -2,7 +2,7 @@
 import { showToast } from '#components/toast'
 import { reasonOf } from '#utils/reason'
 import { dayFirst } from '#hosomuasam/core/dates'
-import { LOAI_TY_GIA } from '#hosomuasam/statements/constants'
+import { RATE_KIND_NAMES } from '#hosomuasam/statements/constants'
 import type { RateRecord } from '#records/payment-statements'
 import { postFunction } from '#utils/server/functions'
 import { fillRates, rateKey, currencyOf } from './core/statement'
@@ -47,7 +47,7 @@ export async function traTyGiaBk(overwrite = false) {
   })
   if (failed) return showToast(`Không tra được tỷ giá: ${failed}`, 'error')
   if (!saved) return
-  const kind = LOAI_TY_GIA[statement.loai_ty_gia]?.toLowerCase() ?? statement.loai_ty_gia
+  const kind = RATE_KIND_NAMES[statement.loai_ty_gia]?.toLowerCase() ?? statement.loai_ty_gia
   showToast(
     `Đã tra tỷ giá Vietcombank (${kind}); điền ${filled} dòng. Dòng đã có tỷ giá khác VCB được báo ở Kiểm tra.`,
     'info',

@@ -10,7 +10,7 @@ import { uploadFile } from '#utils/offline/attachments'
 import { today } from '#utils/dates'
 import { getBytes, ref, storage } from '#utils/server/files'
 import { voucherKey, currencyOf, tyGiaGoiY } from './core/statement'
-import { dongTuChungTu, gopCapTach, areTwoPayments, LOI_DAN_CHUNG_TU } from './core/vouchers'
+import { dongTuChungTu, gopCapTach, areTwoPayments, VOUCHER_PROMPT } from './core/vouchers'
 import { traTyGiaBk } from './rates'
 import { statementPage, changeStatement } from './statements'
 
@@ -48,7 +48,7 @@ async function readAll(files: readonly File[]) {
   for (let at = 0; at < files.length; at += TOGETHER) {
     const answer = await askAi({
       app: 'hosomuasam',
-      system: LOI_DAN_CHUNG_TU,
+      system: VOUCHER_PROMPT,
       text: 'Đọc các chứng từ thanh toán trong tệp đính kèm.',
       json: true,
       maxOutputTokens: 8192,

@@ -4,7 +4,7 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { LOI_DAN_LY_DO, LOI_DAN_YC_KT } from '#hosomuasam/core/ai-instructions'
+import { REASON_PROMPT, REQUIREMENTS_PROMPT } from '#hosomuasam/core/ai-instructions'
 import { chuanHoaLoiVan, thongTinChoAI } from '#hosomuasam/core/reason-wording'
 import { chuanHoaYcKt, deBaiYcKt } from '#hosomuasam/core/requirement-wording'
 import { on } from '#hosomuasam/events'
@@ -29,7 +29,7 @@ async function aiLocYcKt(button: HTMLElement) {
   const sent = pack.items.map(({ ten, yc }) => ({ ten, yc: yc ?? '' }))
   await whileAiWorks(button, async () => {
     try {
-      const answer = await askAi({ ...request, system: LOI_DAN_YC_KT, text: deBaiYcKt(pack) })
+      const answer = await askAi({ ...request, system: REQUIREMENTS_PROMPT, text: deBaiYcKt(pack) })
       const found = chuanHoaYcKt(jsonOf(answer), sent.length)
       if (!page.package || page.packageId !== id)
         return showToast('Đã chuyển sang gói khác — bỏ kết quả AI vừa lọc', 'error')
@@ -69,7 +69,7 @@ export async function aiSoanLyDo(button: HTMLElement) {
   const wish = { banCu: pack.dn_lydo, yeuCau }
   await whileAiWorks(button, async () => {
     try {
-      const answer = await askAi({ ...request, system: LOI_DAN_LY_DO, text: thongTinChoAI(pack, pack.pb, wish) })
+      const answer = await askAi({ ...request, system: REASON_PROMPT, text: thongTinChoAI(pack, pack.pb, wish) })
       if (answer.finishReason === 'MAX_TOKENS') throw new Error('AI trả lời bị cắt giữa chừng — bấm soạn lại')
       const worded = chuanHoaLoiVan(jsonOf(answer), pack, wish)
       if (!worded.ly_do) throw new Error(worded.canhBao.join(' '))

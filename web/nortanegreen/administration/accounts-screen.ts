@@ -7,9 +7,9 @@ import { showToast } from '#components/toast'
 import { SHORTEST_PASSWORD } from '#nhansu/constants'
 import { carbonApi } from '#nortanegreen/api/api'
 import type { CarbonAccount, SignInState } from '#nortanegreen/api/contract'
-import { type CarbonRole, RIGHT_LABELS, NHAN_VAI_TRO, RIGHTS_OF } from '#nortanegreen/rights'
+import { type CarbonRole, RIGHT_LABELS, ROLE_LABELS, RIGHTS_OF } from '#nortanegreen/rights'
 import { forms, type FormField } from '#nortanegreen/ui/form-kit'
-import { type Loai, parts } from '#nortanegreen/ui/parts'
+import { type Tone, parts } from '#nortanegreen/ui/parts'
 import { addToModule, type Screen, type ScreenContext } from '#nortanegreen/ui/screen'
 import { signIn } from '#nortanegreen/ui/sign-in'
 import { tools } from '#nortanegreen/ui/tools'
@@ -19,8 +19,8 @@ const MO_TA_VAI_TRO: Record<CarbonRole, string> = {
   NHAP_LIEU: 'Sửa dữ liệu, tính toán và xuất hồ sơ',
   XEM: 'Chỉ xem kết quả và xuất hồ sơ',
 }
-const TONES: Record<CarbonRole, Loai> = { QUAN_TRI: 'tin', NHAP_LIEU: 'dat', XEM: 'mo' }
-const nhanVaiTro = (role: CarbonRole) => parts.nhan(NHAN_VAI_TRO[role] ?? role, TONES[role] ?? 'dat')
+const TONES: Record<CarbonRole, Tone> = { QUAN_TRI: 'tin', NHAP_LIEU: 'dat', XEM: 'mo' }
+const nhanVaiTro = (role: CarbonRole) => parts.nhan(ROLE_LABELS[role] ?? role, TONES[role] ?? 'dat')
 
 /** Only the suite's administrators set the password of somebody else. */
 const truongMatKhau: FormField[] = [
@@ -76,7 +76,7 @@ export async function moFormNguoiDung(ctx: ScreenContext, id: string | null) {
         giaTri: record?.vai_tro ?? 'NHAP_LIEU',
         chon: (Object.keys(RIGHTS_OF) as CarbonRole[]).map((role) => ({
           gt: role,
-          nhan: `${NHAN_VAI_TRO[role]} – ${MO_TA_VAI_TRO[role]}`,
+          nhan: `${ROLE_LABELS[role]} – ${MO_TA_VAI_TRO[role]}`,
         })),
       },
       ...(ctx.phien?.duoc_tao_quan_tri ? truongMatKhau : []),
@@ -242,4 +242,4 @@ export const taiKhoan: Screen = {
   },
 }
 
-addToModule('MH_HS', { taiKhoan, NHAN_VAI_TRO })
+addToModule('MH_HS', { taiKhoan, NHAN_VAI_TRO: ROLE_LABELS })

@@ -2,7 +2,7 @@
 import { askOnce } from '#components/dialog'
 import { carbonApi } from '#nortanegreen/api/api'
 import { isLocked, PERIOD_STATES } from '#nortanegreen/rights'
-import { luaChon } from '#nortanegreen/ui/choices'
+import { optionsOf } from '#nortanegreen/ui/choices'
 import { forms, type FormValues, type FieldGroup, type FormField } from '#nortanegreen/ui/form-kit'
 import type { ScreenContext } from '#nortanegreen/ui/screen'
 import type { CarbonEnterprise, CarbonPeriod } from '#records/carbon'
@@ -65,7 +65,7 @@ function truongDuAn(record: ReturnType<typeof nhuHien>): FieldGroup[] {
           kieu: 'select',
           rongHet: true,
           giaTri: record.trang_thai,
-          chon: luaChon(PERIOD_STATES, record.trang_thai),
+          chon: optionsOf(PERIOD_STATES, record.trang_thai),
           goiY: 'Khóa số liệu hoặc đã thẩm tra: không ai sửa được số liệu của kỳ; chỉ quản trị mở lại được, và kỳ mở lại thì tính theo hệ số hiện hành trong thư viện',
         },
       ],
@@ -96,7 +96,7 @@ function truongDuAn(record: ReturnType<typeof nhuHien>): FieldGroup[] {
           nhan: 'Chống trùng số liệu',
           kieu: 'select',
           giaTri: record.pham_vi_chong_trung,
-          chon: luaChon(DOUBLE_COUNTING_SCOPES, record.pham_vi_chong_trung),
+          chon: optionsOf(DOUBLE_COUNTING_SCOPES, record.pham_vi_chong_trung),
         },
       ],
     },

@@ -6,7 +6,7 @@ import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { carbonApi } from '#nortanegreen/api/api'
 import type { SyncDifference } from '#nortanegreen/api/contract'
-import { NHAN_BANG } from '#nortanegreen/store/entries'
+import { TABLE_LABELS } from '#nortanegreen/store/entries'
 import { forms } from '#nortanegreen/ui/form-kit'
 import { parts } from '#nortanegreen/ui/parts'
 import type { Screen, ScreenContext } from '#nortanegreen/ui/screen'
@@ -155,7 +155,7 @@ function trao(ctx: ScreenContext) {
               }
             </p>`
       }
-      <p class="text-secondary">Chuyển cả kỳ: ${Object.values(NHAN_BANG).join(', ')}.</p>
+      <p class="text-secondary">Chuyển cả kỳ: ${Object.values(TABLE_LABELS).join(', ')}.</p>
       <span class="k-bar align-items-center">
         <button type="button" class="btn btn-primary" id="db-day" @click=${() => void dayLen(ctx)}>Đẩy lên</button>
         <button type="button" class="btn btn-outline-secondary" id="db-keo" @click=${() => void keoVe(ctx)}>

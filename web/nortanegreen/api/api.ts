@@ -9,7 +9,7 @@ import {
   stageList,
   tuyChonEngine,
 } from '#nortanegreen/engine-input'
-import { runEngineInSteps, PHIEN_BAN_ENGINE } from '#nortanegreen/engine/run'
+import { runEngineInSteps, ENGINE_VERSION } from '#nortanegreen/engine/run'
 import '#nortanegreen/modules'
 import { napModun } from '#nortanegreen/registry'
 import { type CarbonRight, isLocked, LOCKED, quyenCua, REFUSALS } from '#nortanegreen/rights'
@@ -106,7 +106,7 @@ export function khoiTaoApiNortaneGreen(options: ApiOptions) {
       thongTin: async () => ({
         duong_dan_db: `Firestore · ${firestore.app.options.projectId ?? ''}`,
         phien_ban_app: 'NortaneGreen',
-        phien_ban_engine: PHIEN_BAN_ENGINE,
+        phien_ban_engine: ENGINE_VERSION,
         nen: 'nortanegreen',
         kha_nang: { xuat_pdf: false, hop_thoai_tep: false, mo_tep_ngoai: false, tai_ve: true, nhieu_nguoi: true },
       }),

@@ -1,5 +1,5 @@
 // Shares the quantity of an inventory line out over the products, by the mass of finished dry rubber.
-import { QUY_TAC_PHAN_BO } from './constants'
+import { ALLOCATION_RULES } from './constants'
 import type { LineInput, ProductInput } from './input'
 
 /** From product code to its part of the whole, in the products' order. */
@@ -37,14 +37,14 @@ export class BoPhanBo {
   }
 
   private ratiosFor(line: LineInput): Ratios {
-    if (line.quy_tac_phan_bo !== QUY_TAC_PHAN_BO.KHOI_LUONG_THEO_DIA_DIEM) return this.heSoToanHe
+    if (line.quy_tac_phan_bo !== ALLOCATION_RULES.KHOI_LUONG_THEO_DIA_DIEM) return this.heSoToanHe
     const receiving = this.madeAt(line.dia_diem_nhan_phan_bo ?? [line.dia_diem ?? ''])
     return receiving.length ? heSoTheoKhoiLuong(receiving) : this.heSoToanHe
   }
 
   chia(line: LineInput): Share[] {
     const quantity = Number.isFinite(line.so_luong) ? line.so_luong! : 0
-    if (line.quy_tac_phan_bo === QUY_TAC_PHAN_BO.TRUC_TIEP)
+    if (line.quy_tac_phan_bo === ALLOCATION_RULES.TRUC_TIEP)
       return line.ma_san_pham ? [{ ma_san_pham: line.ma_san_pham, ty_le: 1, so_luong: quantity }] : []
     const ratios = this.ratiosFor(line)
     return this.sanPham

@@ -1,6 +1,6 @@
 // What each check examines, who mends what it finds, and how.
 import { SCREENS } from '#nortanegreen/screen-titles'
-import { NGUONG } from './constants'
+import { LIMITS } from './constants'
 
 /** Share of the emission that must have evidence. */
 export const WITH_EVIDENCE = 0.95
@@ -49,7 +49,7 @@ export const CHECKS = {
   },
   'QA-03': {
     noi_dung: 'Số lượng nguồn được phân bổ hết',
-    dieu_kien: `Lệch không quá ${percent(NGUONG.SAI_LECH_TUONG_DOI)} ở mỗi dòng`,
+    dieu_kien: `Lệch không quá ${percent(LIMITS.SAI_LECH_TUONG_DOI)} ở mỗi dòng`,
     phu_trach: STUDY,
     chan_doan: {
       nguyen_nhan:
@@ -148,7 +148,7 @@ export const CHECKS = {
   },
   'QA-11': {
     noi_dung: 'Phát thải ước tính của phần cắt bỏ',
-    dieu_kien: `Không quá ${percent(NGUONG.LOAI_TRU_TOI_DA)} tổng phát thải`,
+    dieu_kien: `Không quá ${percent(LIMITS.LOAI_TRU_TOI_DA)} tổng phát thải`,
     phu_trach: STUDY,
     chan_doan: {
       nguyen_nhan: 'Các dòng bị loại sau đánh giá, cộng lại, vẫn đáng kể so với tổng phát thải.',

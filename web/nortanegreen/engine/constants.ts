@@ -1,13 +1,13 @@
 // Vocabulary of the footprint engine: layers, kinds and states of inventory lines, scopes, thresholds.
 
-export const LOP = {
+export const LAYERS = {
   NT_VAT_TU: 'NT_VAT_TU',
   NT_HOAT_DONG: 'NT_HOAT_DONG',
   NM_NGUON: 'NM_NGUON',
   NM_DUNG_CHUNG: 'NM_DUNG_CHUNG',
 } as const
 
-export const TEN_LOP: Record<string, string> = {
+export const LAYER_NAMES: Record<string, string> = {
   NT_VAT_TU: 'Nông trường – vật tư',
   NT_HOAT_DONG: 'Nông trường – hoạt động',
   NM_NGUON: 'Nhà máy',
@@ -15,23 +15,23 @@ export const TEN_LOP: Record<string, string> = {
 }
 
 /** A reference line needs no factor and is never added. */
-export const LOAI_DONG = { PHAT_THAI: 'PHAT_THAI', THAM_CHIEU: 'THAM_CHIEU' } as const
+export const LINE_KINDS = { PHAT_THAI: 'PHAT_THAI', THAM_CHIEU: 'THAM_CHIEU' } as const
 
 /** By what a line's quantity is shared out: mass of all products, mass of the receiving sites' products, one product. */
-export const QUY_TAC_PHAN_BO = {
+export const ALLOCATION_RULES = {
   KHOI_LUONG: 'KHOI_LUONG',
   KHOI_LUONG_THEO_DIA_DIEM: 'KHOI_LUONG_THEO_DIA_DIEM',
   TRUC_TIEP: 'TRUC_TIEP',
 } as const
 
-export const PHAM_VI = {
+export const SCOPES = {
   SCOPE1: 'Scope 1',
   SCOPE2: 'Scope 2',
   SCOPE3: 'Scope 3',
   SINH_HOC: 'Scope 1/biogenic',
 } as const
 
-export const TRANG_THAI = {
+export const LINE_STATES = {
   OK: 'OK',
   KHONG_CONG: 'KHONG_CONG',
   CAT_BO: 'CAT_BO',
@@ -40,9 +40,9 @@ export const TRANG_THAI = {
   BAO_CAO_RIENG: 'BAO_CAO_RIENG',
 } as const
 
-export type LineState = keyof typeof TRANG_THAI
+export type LineState = keyof typeof LINE_STATES
 
-export const NGUONG = {
+export const LIMITS = {
   /** kgCO2e */
   SAI_LECH_TUYET_DOI: 1e-4,
   SAI_LECH_TUONG_DOI: 0.02,
@@ -53,4 +53,4 @@ export const NGUONG = {
 } as const
 
 /** Categories of factors that record an output, a parameter or a scenario, and emit nothing. */
-export const DANH_MUC_KHONG_PHAT_THAI: ReadonlySet<string> = new Set(['Logic', 'Tham số', 'Kịch bản'])
+export const EMITS_NOTHING: ReadonlySet<string> = new Set(['Logic', 'Tham số', 'Kịch bản'])

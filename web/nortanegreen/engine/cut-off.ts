@@ -1,8 +1,8 @@
 // What the excluded lines would have emitted: those cut off after an assessment, and those still to be reviewed.
-import { TRANG_THAI } from './constants'
-import { LY_DO, LY_DO_MO_COI } from './double-counting'
+import { LINE_STATES } from './constants'
+import { COUNTED_IN_DETAIL, DETAILED_ELSEWHERE } from './double-counting'
 import { FACTOR_PROBLEMS } from './emission-factors'
-import { DONG_THAM_CHIEU, groupOf, lineName, type TrailEntry } from './footprint'
+import { REFERENCE_LINE, groupOf, lineName, type TrailEntry } from './footprint'
 
 export interface CutOff {
   /** Fractions of the total emission. */
@@ -12,14 +12,14 @@ export interface CutOff {
 }
 
 const NOT_ESTIMATED = new Set<string | null>([
-  TRANG_THAI.KHONG_CONG,
-  LY_DO,
-  LY_DO_MO_COI,
+  LINE_STATES.KHONG_CONG,
+  COUNTED_IN_DETAIL,
+  DETAILED_ELSEWHERE,
   FACTOR_PROBLEMS.DONG_GHI_NHAN,
-  DONG_THAM_CHIEU,
+  REFERENCE_LINE,
 ])
 const TO_REVIEW = new Set<string | null>([
-  TRANG_THAI.KIEM_TRA,
+  LINE_STATES.KIEM_TRA,
   FACTOR_PROBLEMS.LECH_DON_VI,
   FACTOR_PROBLEMS.TRUNG_MA_EF_DON_VI,
 ])

@@ -3,7 +3,7 @@ import type { EmissionFactor, QualityCriterion, QualityScore } from '#records/ca
 import { ThuVienEF } from './emission-factors'
 import { type FootprintResult, groupOf, type TrailEntry } from './footprint'
 
-export const TIEU_CHI: { ma: QualityCriterion; nhan: string }[] = [
+export const CRITERIA: { ma: QualityCriterion; nhan: string }[] = [
   { ma: 'thoi_gian', nhan: 'Thời gian' },
   { ma: 'dia_ly', nhan: 'Địa lý' },
   { ma: 'cong_nghe', nhan: 'Công nghệ' },
@@ -87,7 +87,7 @@ export function danhGiaChatLuong(
   const bo_du_lieu = [...sets]
     .map(([name, { lines, phat_thai, lowest }]): DataSet => {
       const given = byHand.get(name)
-      const scores = Object.fromEntries(TIEU_CHI.map(({ ma }) => [ma, Number(given?.[ma]) || lowest])) as Record<
+      const scores = Object.fromEntries(CRITERIA.map(({ ma }) => [ma, Number(given?.[ma]) || lowest])) as Record<
         QualityCriterion,
         number
       >
@@ -113,7 +113,7 @@ export function danhGiaChatLuong(
     diem_don_gian: mean(bo_du_lieu.map((set) => set.diem_trung_binh)),
     ty_le_dat: diem_trung_binh / BEST,
     ket_luan: conclusion(diem_trung_binh),
-    theo_tieu_chi: TIEU_CHI.map(({ ma, nhan }) => ({ nhan, diem: weighted((set) => set[ma]) })),
+    theo_tieu_chi: CRITERIA.map(({ ma, nhan }) => ({ nhan, diem: weighted((set) => set[ma]) })),
     bo_du_lieu,
   }
 }

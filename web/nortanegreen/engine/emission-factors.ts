@@ -1,6 +1,6 @@
 // Which emission factor an inventory line is multiplied by, and which scope its code says.
 import type { EmissionFactor } from '#records/carbon'
-import { DANH_MUC_KHONG_PHAT_THAI, NGUONG, PHAM_VI } from './constants'
+import { EMITS_NOTHING, LIMITS, SCOPES } from './constants'
 
 /** Why a line has no usable factor. */
 export const FACTOR_PROBLEMS = {
@@ -36,13 +36,13 @@ const unitKey = (unit: unknown) =>
 
 export function phamViTuMaEF(code: unknown): string {
   const text = chuanHoaMa(code)
-  if (text.startsWith('EF-FUEL')) return PHAM_VI.SCOPE1
-  if (text.startsWith('EF-ENE')) return PHAM_VI.SCOPE2
-  if (text.startsWith('EF-BIO')) return PHAM_VI.SINH_HOC
-  return PHAM_VI.SCOPE3
+  if (text.startsWith('EF-FUEL')) return SCOPES.SCOPE1
+  if (text.startsWith('EF-ENE')) return SCOPES.SCOPE2
+  if (text.startsWith('EF-BIO')) return SCOPES.SINH_HOC
+  return SCOPES.SCOPE3
 }
 
-const recordsOnly = (factor: EmissionFactor) => DANH_MUC_KHONG_PHAT_THAI.has((factor.danh_muc ?? '').trim())
+const recordsOnly = (factor: EmissionFactor) => EMITS_NOTHING.has((factor.danh_muc ?? '').trim())
 const hasValue = (factor: EmissionFactor) => Number.isFinite(factor.gia_tri)
 
 /** Lines that name the one would also take the other. */
@@ -91,7 +91,7 @@ export class ThuVienEF {
     if (value === undefined) return none('EF_CHUA_CO_GIA_TRI', 'Khớp mã và đơn vị, EF chưa có giá trị')
     // The same factor entered twice does no harm; two values for one code leave open which is meant.
     const differs = (other: number) =>
-      Math.abs(other - value) > NGUONG.LECH_EF * Math.max(Math.abs(value), Math.abs(other))
+      Math.abs(other - value) > LIMITS.LECH_EF * Math.max(Math.abs(value), Math.abs(other))
     if (values.some(differs)) return none('TRUNG_MA_EF_DON_VI', `${values.length} hệ số cùng mã và đơn vị`)
     return { gia_tri: value, so_khop: 'Khớp mã và đơn vị', ly_do: null }
   }

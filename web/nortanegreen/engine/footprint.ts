@@ -3,16 +3,14 @@
 import { thisMoment } from '#utils/dates'
 import { BoPhanBo, type Ratios, type Share } from './allocation'
 import { type ByOrigin, loaiCFP, theoNguon } from './carbon-origin'
-import { LOAI_DONG, PHAM_VI, TEN_LOP } from './constants'
+import { LINE_KINDS, SCOPES, LAYER_NAMES } from './constants'
 import { danhDauDongDoiChieu, type DoubleCount } from './double-counting'
 import { phamViTuMaEF, ThuVienEF } from './emission-factors'
 import type { EngineInput, LineInput, ProductInput } from './input'
-import { chuanHoaTrangThai, duocTinh, NHAN } from './line-states'
+import { chuanHoaTrangThai, duocTinh, LINE_STATE_LABELS } from './line-states'
 import { bangNhanSanPham } from './product-labels'
 
-export { LOP, NGUONG, QUY_TAC_PHAN_BO, TRANG_THAI } from './constants'
-
-export const PHIEN_BAN_ENGINE = '1.0.0'
+export const ENGINE_VERSION = '1.0.0'
 
 /** One for each source line and product that receives a part of it. */
 export interface TrailEntry {
@@ -92,7 +90,7 @@ export interface FootprintResult {
 }
 
 export const NO_RECEIVING_PRODUCT = 'KHONG_CO_SAN_PHAM_NHAN_PHAN_BO'
-export const DONG_THAM_CHIEU = 'DONG_THAM_CHIEU'
+export const REFERENCE_LINE = 'DONG_THAM_CHIEU'
 
 /** How texts name a line's material: "Urê (kg)". */
 export const lineName = (line: Pick<LineInput, 'ten_vat_tu' | 'don_vi'>) =>
@@ -136,7 +134,7 @@ export function tinhCFP(data: EngineInput): FootprintResult {
     phan_bo: { tong_san_luong_kg: allocator.tongSanLuong, ty_le, tong_ty_le: allocator.kiemTraTongTyLe() },
     chong_trung,
     meta: {
-      phien_ban_engine: PHIEN_BAN_ENGINE,
+      phien_ban_engine: ENGINE_VERSION,
       tinh_luc: thisMoment().toISOString(),
       so_dong_nguon: lines.length,
       so_dong_phan_bo: trail.length,
@@ -152,8 +150,8 @@ function auditTrail(lines: readonly LineInput[], library: ThuVienEF, allocator: 
   for (const line of lines) {
     const state = chuanHoaTrangThai(line.trang_thai)
     const factor = library.tra(line.ef_code, line.don_vi)
-    const loai_dong = line.loai_dong || LOAI_DONG.PHAT_THAI
-    const reason = loai_dong === LOAI_DONG.THAM_CHIEU ? DONG_THAM_CHIEU : duocTinh(state) ? factor.ly_do : state
+    const loai_dong = line.loai_dong || LINE_KINDS.PHAT_THAI
+    const reason = loai_dong === LINE_KINDS.THAM_CHIEU ? REFERENCE_LINE : duocTinh(state) ? factor.ly_do : state
     const shares: (Share | null)[] = allocator.chia(line)
     for (const share of shares.length ? shares : [null]) {
       const counted = !reason && !!share && Number.isFinite(share.so_luong)
@@ -161,7 +159,7 @@ function auditTrail(lines: readonly LineInput[], library: ThuVienEF, allocator: 
         audit_id: `AUD-${String(trail.length + 1).padStart(5, '0')}`,
         id_dong_nguon: line.id,
         lop: line.lop,
-        ten_lop: TEN_LOP[line.lop ?? ''] ?? line.lop ?? '',
+        ten_lop: LAYER_NAMES[line.lop ?? ''] ?? line.lop ?? '',
         dia_diem: line.dia_diem,
         ma_san_pham: share?.ma_san_pham ?? null,
         nhom: line.nhom,
@@ -176,7 +174,7 @@ function auditTrail(lines: readonly LineInput[], library: ThuVienEF, allocator: 
         so_khop_ef: factor.so_khop,
         pham_vi: line.scope || phamViTuMaEF(line.ef_code),
         trang_thai: state,
-        nhan_trang_thai: NHAN[state] ?? state,
+        nhan_trang_thai: LINE_STATE_LABELS[state] ?? state,
         duoc_tinh: counted,
         ly_do_loai: reason ?? (share ? null : NO_RECEIVING_PRODUCT),
         phat_thai: counted ? share.so_luong * factor.gia_tri! : 0,
@@ -190,11 +188,11 @@ function auditTrail(lines: readonly LineInput[], library: ThuVienEF, allocator: 
 }
 
 const scopeField = (label: string) =>
-  label === PHAM_VI.SCOPE1
+  label === SCOPES.SCOPE1
     ? 'scope1'
-    : label === PHAM_VI.SCOPE2
+    : label === SCOPES.SCOPE2
       ? 'scope2'
-      : label === PHAM_VI.SINH_HOC
+      : label === SCOPES.SINH_HOC
         ? 'sinh_hoc'
         : 'scope3'
 

@@ -3,7 +3,7 @@ import { round } from '#utils/numbers'
 import { laNongTruong } from './double-counting'
 import { type FootprintResult, groupOf, type TrailEntry } from './footprint'
 
-export const NGUONG = {
+export const HOTSPOT_LIMITS = {
   /** Smallest share of a product's emission. */
   ty_trong_hotspot: 0.03,
   so_dong_moi_san_pham: 8,
@@ -20,8 +20,8 @@ export const NGUONG = {
 const DENSER = 1.2
 const THINNER = 0.8
 
-export const MUC = { DO: 'DO', CAM: 'CAM', VANG: 'VANG' } as const
-export const NHAN_MUC = {
+export const HOTSPOT_LEVELS = { DO: 'DO', CAM: 'CAM', VANG: 'VANG' } as const
+export const HOTSPOT_LEVEL_LABELS = {
   DO: 'ĐỎ – bất thường trọng yếu',
   CAM: 'CAM – cường độ cao / chưa khớp tổng',
   VANG: 'VÀNG – theo dõi',
@@ -46,7 +46,7 @@ export interface Hotspot {
   mat_bang: number | null
   /** The one over the other; null when no other product uses the material. */
   lan_mat_bang: number | null
-  muc: keyof typeof MUC
+  muc: keyof typeof HOTSPOT_LEVELS
   nhan_muc: string
   ly_do_muc: string
 }
@@ -80,7 +80,7 @@ const decimals = (value: number, digits: number) => round(value, digits).toFixed
 export function xepMuc(
   share: number,
   ratio: number | null | undefined,
-  thresholds: typeof NGUONG = NGUONG,
+  thresholds: typeof HOTSPOT_LIMITS = HOTSPOT_LIMITS,
 ): Pick<Hotspot, 'muc' | 'ly_do_muc'> {
   const times = ratio ?? null
   const reasons: string[] = []
@@ -99,9 +99,9 @@ export function xepMuc(
 
 export function phanTichRaSoat(
   result: Pick<FootprintResult, 'san_pham' | 'vet_kiem_toan'>,
-  options: Partial<typeof NGUONG> = {},
+  options: Partial<typeof HOTSPOT_LIMITS> = {},
 ): ReviewResult {
-  const thresholds = { ...NGUONG, ...options }
+  const thresholds = { ...HOTSPOT_LIMITS, ...options }
   const products = new Map(result.san_pham.map((product) => [product.ma, product]))
   const materials = usedMaterials(result.vet_kiem_toan, products)
   const severity = { DO: 0, CAM: 1, VANG: 2 }
@@ -139,7 +139,7 @@ export function phanTichRaSoat(
         mat_bang: comparable ? mat_bang : null,
         lan_mat_bang,
         ...level,
-        nhan_muc: NHAN_MUC[level.muc],
+        nhan_muc: HOTSPOT_LEVEL_LABELS[level.muc],
       })
     }
   }

@@ -1,7 +1,7 @@
 // The state of an inventory line, read from the free wording of the source workbooks. Only `OK` enters the footprint.
 import type { LineState } from './constants'
 
-export const NHAN: Record<string, string> = {
+export const LINE_STATE_LABELS: Record<string, string> = {
   OK: 'Được tính vào CFP',
   KHONG_CONG: 'Không cộng – tránh trùng',
   CAT_BO: 'Cắt bỏ – đã đánh giá không trọng yếu',

@@ -3,18 +3,18 @@ import { breathe } from '#utils/page/slices'
 import { chayKiemTra, type CheckResult } from './checks'
 import { danhGiaChatLuong, type QualityOptions, type QualityResult } from './data-quality'
 import { type FootprintResult, tinhCFP } from './footprint'
-import { type NGUONG, phanTichRaSoat, type ReviewResult } from './hotspots'
+import { type HOTSPOT_LIMITS, phanTichRaSoat, type ReviewResult } from './hotspots'
 import type { EngineInput } from './input'
 import { phanTichDoNhay, type SensitivityOptions, type SensitivityResult } from './sensitivity'
 import { danhGiaBatDinh, type UncertaintyOptions, type UncertaintyResult } from './uncertainty'
 
-export { PHIEN_BAN_ENGINE } from './footprint'
+export { ENGINE_VERSION } from './footprint'
 
 export interface RunOptions {
   bat_dinh?: UncertaintyOptions
   do_nhay?: SensitivityOptions
   chat_luong?: QualityOptions
-  ra_soat?: Partial<typeof NGUONG>
+  ra_soat?: Partial<typeof HOTSPOT_LIMITS>
 }
 
 export interface RunResult extends Omit<FootprintResult, 'meta'> {

@@ -1,6 +1,6 @@
 // How sure the footprint is: the factors' uncertainties, propagated by root-sum-square.
 import type { EmissionFactor } from '#records/carbon'
-import { NGUONG } from './constants'
+import { LIMITS } from './constants'
 import { chuanHoaMa, ThuVienEF } from './emission-factors'
 import type { FootprintResult } from './footprint'
 
@@ -40,7 +40,7 @@ const fraction = (part: number, whole: number) => (whole > 0 ? part / whole : 0)
 export function danhGiaBatDinh(
   result: Pick<FootprintResult, 'san_pham' | 'vet_kiem_toan' | 'tong_hop'>,
   factors: readonly EmissionFactor[] | null | undefined,
-  { nguong = NGUONG.BAT_DINH_TOI_DA, mac_dinh_pct = DEFAULT_PCT }: UncertaintyOptions = {},
+  { nguong = LIMITS.BAT_DINH_TOI_DA, mac_dinh_pct = DEFAULT_PCT }: UncertaintyOptions = {},
 ): UncertaintyResult {
   const library = new ThuVienEF(factors ?? [])
   const productErrors = new Map<string, number[]>(result.san_pham.map((product) => [product.ma, []]))

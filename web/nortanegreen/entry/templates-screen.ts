@@ -6,8 +6,8 @@ import { showToast } from '#components/toast'
 import type { EntryTemplate } from '#records/carbon'
 import { carbonApi } from '#nortanegreen/api/api'
 import type { TemplateSummary } from '#nortanegreen/api/contract'
-import { NHAN_LOP } from '#nortanegreen/inventory/layer-labels'
-import { luaChon } from '#nortanegreen/ui/choices'
+import { LAYER_LABELS } from '#nortanegreen/inventory/layer-labels'
+import { optionsOf } from '#nortanegreen/ui/choices'
 import { forms } from '#nortanegreen/ui/form-kit'
 import { parts } from '#nortanegreen/ui/parts'
 import type { Screen, ScreenContext } from '#nortanegreen/ui/screen'
@@ -46,7 +46,7 @@ export async function moFormBieuMau(ctx: ScreenContext, id?: number) {
         kieu: 'select',
         batBuoc: true,
         giaTri: template?.lop[0],
-        chon: luaChon(NHAN_LOP),
+        chon: optionsOf(LAYER_LABELS),
         goiY: 'Muốn gộp nhiều lớp thì sửa trực tiếp trong cơ sở dữ liệu',
       },
       {
@@ -54,7 +54,7 @@ export async function moFormBieuMau(ctx: ScreenContext, id?: number) {
         nhan: 'Tần suất thu thập',
         kieu: 'select',
         giaTri: template?.ky_thu_thap,
-        chon: [{ gt: '', nhan: '— chưa xác định —' }, ...luaChon(NHAN_TAN_SUAT)],
+        chon: [{ gt: '', nhan: '— chưa xác định —' }, ...optionsOf(NHAN_TAN_SUAT)],
       },
       {
         ma: 'nhom',
@@ -145,7 +145,7 @@ export const bieuMau: Screen = {
             nhan: 'Lớp dữ liệu',
             nho: true,
             lay: (one) => [
-              one.lop.map((layer) => NHAN_LOP[layer] ?? layer).join(', '),
+              one.lop.map((layer) => LAYER_LABELS[layer] ?? layer).join(', '),
               one.nhom.length ? html`<small class="d-block">${one.nhom.join(', ')}</small>` : '',
             ],
           },
@@ -190,4 +190,4 @@ export const bieuMau: Screen = {
   },
 }
 
-publish({ MH_BM: { bieuMau, NHAN_LOP } })
+publish({ MH_BM: { bieuMau, NHAN_LOP: LAYER_LABELS } })

@@ -5,15 +5,15 @@ import { showToast } from '#components/toast'
 import type { InventoryLine } from '#records/carbon'
 import { carbonApi } from '#nortanegreen/api/api'
 import type { ListedLine } from '#nortanegreen/api/contract'
-import { LOAI_DONG, PHAM_VI, QUY_TAC_PHAN_BO } from '#nortanegreen/engine/constants'
+import { LINE_KINDS, SCOPES, ALLOCATION_RULES } from '#nortanegreen/engine/constants'
 import { noiNhan } from '#nortanegreen/engine-input'
-import { NHAN } from '#nortanegreen/engine/line-states'
-import { luaChon } from '#nortanegreen/ui/choices'
+import { LINE_STATE_LABELS } from '#nortanegreen/engine/line-states'
+import { optionsOf } from '#nortanegreen/ui/choices'
 import { type FormValues, forms, type FieldGroup } from '#nortanegreen/ui/form-kit'
 import type { ScreenContext } from '#nortanegreen/ui/screen'
 import { dayOf, showDay, today } from '#utils/dates'
 import { compareText } from '#utils/text'
-import { NHAN_LOP } from './layer-labels'
+import { LAYER_LABELS } from './layer-labels'
 import { siteChoices, askIfOnlyUnitChanged, askIfFarOff, chosenId } from './records'
 
 const LOAI = { PHAT_THAI: 'Phát thải', THAM_CHIEU: 'Tham chiếu – không cộng, không cần hệ số' }
@@ -24,7 +24,7 @@ const QUY_TAC = {
 }
 const VAI_TRO = { DU_LIEU: 'Luôn là dữ liệu', DOI_CHIEU: 'Chỉ để đối chiếu, không cộng' }
 /** The engine reads states from their wording; it would not know a code. */
-const LOI_TRANG_THAI = { ...NHAN, OK: 'OK' }
+const LOI_TRANG_THAI = { ...LINE_STATE_LABELS, OK: 'OK' }
 
 const empty = (nhan: string) => ({ gt: null, nhan })
 const distinct = (values: (string | null | undefined)[]) =>
@@ -47,7 +47,7 @@ function truongLCI(ctx: ScreenContext, line: Partial<ListedLine>, suggest: GoiY)
           kieu: 'select',
           batBuoc: true,
           giaTri: line.lop,
-          chon: luaChon(NHAN_LOP, line.lop),
+          chon: optionsOf(LAYER_LABELS, line.lop),
         },
         { ma: 'nhom', nhan: 'Nhóm', giaTri: line.nhom, danhSach: distinct(ctx.lciDS.map(({ nhom }) => nhom)) },
         { ma: 'ten_vat_tu', nhan: 'Vật tư, hoạt động hoặc thông số', batBuoc: true, giaTri: line.ten_vat_tu },
@@ -56,7 +56,7 @@ function truongLCI(ctx: ScreenContext, line: Partial<ListedLine>, suggest: GoiY)
           nhan: 'Loại dòng',
           kieu: 'select',
           giaTri: line.loai_dong || 'PHAT_THAI',
-          chon: luaChon(LOAI, line.loai_dong),
+          chon: optionsOf(LOAI, line.loai_dong),
         },
       ],
     },
@@ -92,7 +92,7 @@ function truongLCI(ctx: ScreenContext, line: Partial<ListedLine>, suggest: GoiY)
           giaTri: line.scope,
           chon: [
             empty('Theo mã hệ số'),
-            ...luaChon(Object.fromEntries(Object.values(PHAM_VI).map((scope) => [scope, scope])), line.scope),
+            ...optionsOf(Object.fromEntries(Object.values(SCOPES).map((scope) => [scope, scope])), line.scope),
           ],
         },
       ],
@@ -113,7 +113,7 @@ function truongLCI(ctx: ScreenContext, line: Partial<ListedLine>, suggest: GoiY)
           kieu: 'select',
           batBuoc: true,
           giaTri: line.quy_tac_phan_bo,
-          chon: luaChon(QUY_TAC, line.quy_tac_phan_bo),
+          chon: optionsOf(QUY_TAC, line.quy_tac_phan_bo),
         },
         {
           ma: 'san_pham_id',
@@ -143,7 +143,7 @@ function truongLCI(ctx: ScreenContext, line: Partial<ListedLine>, suggest: GoiY)
           nhan: 'Chống trùng số liệu',
           kieu: 'select',
           giaTri: line.vai_tro,
-          chon: [empty('Hệ thống tự xét'), ...luaChon(VAI_TRO, line.vai_tro)],
+          chon: [empty('Hệ thống tự xét'), ...optionsOf(VAI_TRO, line.vai_tro)],
         },
         { ma: 'evidence_id', nhan: 'Mã bằng chứng', giaTri: line.evidence_id, danhSach: suggest.bangChung },
         { ma: 'chung_tu', nhan: 'Chứng từ', giaTri: line.chung_tu },
@@ -228,9 +228,9 @@ export async function moFormLCI(ctx: ScreenContext, id: number | null, nhanBan =
     </fieldset>`,
     // Without its product the whole line would leave the footprint. Older ones that lack it are still corrected otherwise.
     kiemTra: ({ quy_tac_phan_bo: rule, san_pham_id: product, loai_dong: kind }) =>
-      rule === QUY_TAC_PHAN_BO.TRUC_TIEP &&
+      rule === ALLOCATION_RULES.TRUC_TIEP &&
       !product &&
-      kind !== LOAI_DONG.THAM_CHIEU &&
+      kind !== LINE_KINDS.THAM_CHIEU &&
       (first.quy_tac_phan_bo !== rule || !!first.san_pham_id) &&
       'Phân bổ trực tiếp: hãy chọn sản phẩm nhận toàn bộ dòng.',
     async luu(values) {

@@ -13,7 +13,7 @@ import { nhanLyDo } from '#nortanegreen/results/exclusion-labels'
 import { type TableColumn, parts } from '#nortanegreen/ui/parts'
 import type { Screen, ScreenContext } from '#nortanegreen/ui/screen'
 import { type CsvColumn, tools } from '#nortanegreen/ui/tools'
-import { NHAN_LOP } from './layer-labels'
+import { LAYER_LABELS } from './layer-labels'
 import { moFormLCI } from './line-form'
 import { loadInventory, deleteRecord } from './records'
 
@@ -94,7 +94,7 @@ const columns = (ctx: ScreenContext, fate: Fate): TableColumn<ListedLine>[] => [
   },
   { nhan: 'Sản phẩm', lay: (one) => one.san_pham_ma ?? 'dùng chung' },
   { nhan: 'Nhóm', nho: true, lay: (one) => one.nhom },
-  { nhan: 'Lớp nguồn', nho: true, lay: (one) => NHAN_LOP[one.lop ?? ''] ?? one.lop },
+  { nhan: 'Lớp nguồn', nho: true, lay: (one) => LAYER_LABELS[one.lop ?? ''] ?? one.lop },
   {
     nhan: '',
     cuoi: true,
@@ -109,7 +109,7 @@ const columns = (ctx: ScreenContext, fate: Fate): TableColumn<ListedLine>[] => [
 ]
 
 const file: CsvColumn<ListedLine>[] = [
-  { nhan: 'Lớp nguồn', lay: (one) => NHAN_LOP[one.lop ?? ''] ?? one.lop },
+  { nhan: 'Lớp nguồn', lay: (one) => LAYER_LABELS[one.lop ?? ''] ?? one.lop },
   { nhan: 'Địa điểm', lay: (one) => one.dia_diem_ten },
   { nhan: 'Nhóm', lay: (one) => one.nhom },
   { nhan: 'Vật tư / hoạt động', lay: (one) => one.ten_vat_tu },
@@ -150,7 +150,7 @@ export const duLieuLCI: Screen = {
             'loc-lop',
             'Lớp nguồn',
             choices(
-              layers.map((code) => ({ value: code, label: NHAN_LOP[code] ?? code })),
+              layers.map((code) => ({ value: code, label: LAYER_LABELS[code] ?? code })),
               undefined,
               'Tất cả lớp nguồn',
             ),

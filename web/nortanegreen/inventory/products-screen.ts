@@ -5,7 +5,7 @@ import type { CarbonSite } from '#records/carbon'
 import { carbonApi } from '#nortanegreen/api/api'
 import { noiNhan } from '#nortanegreen/engine-input'
 import { same } from '#nortanegreen/store/entries'
-import { luaChon } from '#nortanegreen/ui/choices'
+import { optionsOf } from '#nortanegreen/ui/choices'
 import { forms } from '#nortanegreen/ui/form-kit'
 import { parts } from '#nortanegreen/ui/parts'
 import type { Screen, ScreenContext } from '#nortanegreen/ui/screen'
@@ -150,7 +150,7 @@ export async function moFormDiaDiem(ctx: ScreenContext, id: number | null) {
         kieu: 'select',
         batBuoc: true,
         giaTri: site?.loai || 'NHA_MAY',
-        chon: luaChon(LOAI_DIA_DIEM, site?.loai),
+        chon: optionsOf(LOAI_DIA_DIEM, site?.loai),
       },
       { ma: 'dia_ban', nhan: 'Địa bàn', giaTri: site?.dia_ban },
       { ma: 'co_cau', nhan: 'Cơ cấu tổ chức', rongHet: true, giaTri: site?.co_cau },

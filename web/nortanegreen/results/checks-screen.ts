@@ -1,11 +1,11 @@
 // The automatic checks of the last run, each with its diagnosis and the way to the screen where it is mended.
 import { html } from 'lit-html'
-import { WARNING, type Check, FAILED, DAT } from '#nortanegreen/engine/checks'
+import { WARNING, type Check, FAILED, PASSED } from '#nortanegreen/engine/checks'
 import { forms, type FormButton } from '#nortanegreen/ui/form-kit'
-import { type Loai, parts } from '#nortanegreen/ui/parts'
+import { type Tone, parts } from '#nortanegreen/ui/parts'
 import type { Screen, ScreenContext } from '#nortanegreen/ui/screen'
 
-const KINDS: Record<string, Loai> = { [DAT]: 'dat', [WARNING]: 'canh-bao', [FAILED]: 'loi' }
+const KINDS: Record<string, Tone> = { [PASSED]: 'dat', [WARNING]: 'canh-bao', [FAILED]: 'loi' }
 /** A check's state, or the conclusion over all. */
 export const checkBadge = (state: string) =>
   parts.nhan(state, KINDS[state] ?? (state.includes(FAILED) ? 'loi' : state.includes(WARNING) ? 'canh-bao' : 'dat'))
@@ -53,7 +53,7 @@ export const kiemTraQA: Screen = {
   ve(ctx) {
     if (!ctx.ketQua) return parts.trong('Chưa có kết quả')
     const { tom_tat, danh_sach } = ctx.ketQua.qa
-    const open = danh_sach.filter(({ trang_thai }) => trang_thai !== DAT).length
+    const open = danh_sach.filter(({ trang_thai }) => trang_thai !== PASSED).length
     return html`${
       open
         ? parts.ghiChu(
@@ -80,7 +80,7 @@ export const kiemTraQA: Screen = {
           {
             nhan: 'Trạng thái',
             lay: (one) =>
-              one.trang_thai === DAT
+              one.trang_thai === PASSED
                 ? checkBadge(one.trang_thai)
                 : html`<button
                     type="button"

@@ -1,6 +1,6 @@
 // The summary lines that stay out of the footprint, because detail lines already hold their quantity.
 import { html } from 'lit-html'
-import { LY_DO } from '#nortanegreen/engine/double-counting'
+import { COUNTED_IN_DETAIL } from '#nortanegreen/engine/double-counting'
 import { parts } from '#nortanegreen/ui/parts'
 import type { Screen } from '#nortanegreen/ui/screen'
 import { tools } from '#nortanegreen/ui/tools'
@@ -23,7 +23,8 @@ export const chongTrung: Screen = {
           { nhan: 'Mã EF', ma: true, nho: true, lay: (one) => one.ef_code },
           {
             nhan: 'Lý do',
-            lay: (one) => parts.nhan(one.ly_do === LY_DO ? 'Trùng dòng chi tiết' : 'Tổng mồ côi', 'canh-bao'),
+            lay: (one) =>
+              parts.nhan(one.ly_do === COUNTED_IN_DETAIL ? 'Trùng dòng chi tiết' : 'Tổng mồ côi', 'canh-bao'),
           },
           { nhan: 'Diễn giải', nho: true, lay: (one) => one.dien_giai },
         ],

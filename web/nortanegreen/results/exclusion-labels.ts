@@ -1,14 +1,14 @@
 // Why an entry of the audit trail is not counted, in words.
-import { LY_DO, LY_DO_MO_COI } from '#nortanegreen/engine/double-counting'
+import { COUNTED_IN_DETAIL, DETAILED_ELSEWHERE } from '#nortanegreen/engine/double-counting'
 import { FACTOR_PROBLEMS } from '#nortanegreen/engine/emission-factors'
-import { DONG_THAM_CHIEU, NO_RECEIVING_PRODUCT } from '#nortanegreen/engine/footprint'
-import { NHAN } from '#nortanegreen/engine/line-states'
+import { REFERENCE_LINE, NO_RECEIVING_PRODUCT } from '#nortanegreen/engine/footprint'
+import { LINE_STATE_LABELS } from '#nortanegreen/engine/line-states'
 
 const LABELS: Record<string, string> = {
-  ...NHAN,
-  [LY_DO]: 'Trùng dòng chi tiết',
-  [LY_DO_MO_COI]: 'Tổng mồ côi',
-  [DONG_THAM_CHIEU]: 'Dòng tham chiếu',
+  ...LINE_STATE_LABELS,
+  [COUNTED_IN_DETAIL]: 'Trùng dòng chi tiết',
+  [DETAILED_ELSEWHERE]: 'Tổng mồ côi',
+  [REFERENCE_LINE]: 'Dòng tham chiếu',
   [NO_RECEIVING_PRODUCT]: 'Không có sản phẩm nhận phân bổ',
   [FACTOR_PROBLEMS.THIEU_EF]: 'Thiếu hệ số phát thải',
   [FACTOR_PROBLEMS.EF_CHUA_CO_GIA_TRI]: 'Hệ số chưa có giá trị',

@@ -1,13 +1,13 @@
 // How much each product's footprint follows its drivers.
 import { html } from 'lit-html'
 import { unroll } from '#components/tables/unroll'
-import { type Loai, parts } from '#nortanegreen/ui/parts'
+import { type Tone, parts } from '#nortanegreen/ui/parts'
 import type { Screen } from '#nortanegreen/ui/screen'
 import { tools } from '#nortanegreen/ui/tools'
 import { nhanTheoMa } from './product-names'
 
 /** In this order: a label may name both. */
-export const impactTone = (label: string): Loai =>
+export const impactTone = (label: string): Tone =>
   label.includes('THẤP') ? 'dat' : label.includes('CAO') ? 'loi' : 'canh-bao'
 const mucDo = ({ nhan }: { nhan: string }) => parts.nhan(nhan, impactTone(nhan))
 

@@ -11,10 +11,10 @@ import type { Screen, ScreenContext } from '#nortanegreen/ui/screen'
 import { tools } from '#nortanegreen/ui/tools'
 import { dayOf, showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { type Kind, NHAN_LOAI, NHAN_MUC, NHAN_TINH_TRANG } from './review-labels'
+import { type Kind, KIND_LABELS, LEVEL_LABELS, STATUS_LABELS } from './review-labels'
 
 const trangThaiMuc = (level: ReviewRecord['muc']) => {
-  const known = level && NHAN_MUC[level]
+  const known = level && LEVEL_LABELS[level]
   return level ? parts.nhan(known?.nhan ?? level, known?.loai, known?.moTa) : nothing
 }
 
@@ -27,7 +27,7 @@ function truongRaSoat(ctx: ScreenContext, record: Partial<ReviewRecord>): FormFi
   const products = ctx.ketQua?.san_pham ?? []
   const code = record.ma_san_pham
   const gone = code && !products.some(({ ma }) => ma === code) ? [{ gt: code, nhan: code }] : []
-  const levels = Object.entries(NHAN_MUC).map(([gt, { nhan, moTa }]) => ({ gt, nhan: `${nhan} – ${moTa}` }))
+  const levels = Object.entries(LEVEL_LABELS).map(([gt, { nhan, moTa }]) => ({ gt, nhan: `${nhan} – ${moTa}` }))
   return [
     { ma: 'tieu_de', nhan: 'Nội dung rà soát', batBuoc: true, rongHet: true, giaTri: record.tieu_de },
     {
@@ -36,7 +36,7 @@ function truongRaSoat(ctx: ScreenContext, record: Partial<ReviewRecord>): FormFi
       kieu: 'select',
       batBuoc: true,
       giaTri: record.loai ?? 'HOTSPOT',
-      chon: Object.entries(NHAN_LOAI).map(([gt, { nhan }]) => ({ gt, nhan })),
+      chon: Object.entries(KIND_LABELS).map(([gt, { nhan }]) => ({ gt, nhan })),
     },
     {
       ma: 'ma_san_pham',
@@ -70,7 +70,7 @@ function truongRaSoat(ctx: ScreenContext, record: Partial<ReviewRecord>): FormFi
       kieu: 'select',
       batBuoc: true,
       giaTri: record.tinh_trang ?? 'MO',
-      chon: pick(NHAN_TINH_TRANG),
+      chon: pick(STATUS_LABELS),
     },
   ]
 }
@@ -163,7 +163,7 @@ function dongHotspot(ctx: ScreenContext) {
 }
 
 function nhomGhiNhan(ctx: ScreenContext, kind: Kind) {
-  const { nhan, moTa } = NHAN_LOAI[kind]
+  const { nhan, moTa } = KIND_LABELS[kind]
   const names = new Map(ctx.ketQua?.san_pham.map((one) => [one.ma, one.nhan]))
   const records = (ctx.raSoatDS ?? []).filter(({ loai }) => (loai ?? 'HOTSPOT') === kind)
   return parts.the(
@@ -179,7 +179,7 @@ function nhomGhiNhan(ctx: ScreenContext, kind: Kind) {
           { nhan: 'Hạn', lay: han },
           {
             nhan: 'Tình trạng',
-            lay: ({ tinh_trang }) => (tinh_trang ? (NHAN_TINH_TRANG[tinh_trang] ?? tinh_trang) : ''),
+            lay: ({ tinh_trang }) => (tinh_trang ? (STATUS_LABELS[tinh_trang] ?? tinh_trang) : ''),
           },
           {
             nhan: '',
@@ -224,7 +224,7 @@ export const soRaSoat: Screen = {
   async nap(ctx) {
     ctx.raSoatDS = await carbonApi.danhMuc.raSoat(ctx.duAnId!)
   },
-  ve: (ctx) => html`${dongHotspot(ctx)}${(Object.keys(NHAN_LOAI) as Kind[]).map((kind) => nhomGhiNhan(ctx, kind))}`,
+  ve: (ctx) => html`${dongHotspot(ctx)}${(Object.keys(KIND_LABELS) as Kind[]).map((kind) => nhomGhiNhan(ctx, kind))}`,
 }
 
-publish({ MH_RS: { soRaSoat, NHAN_MUC, NHAN_LOAI, NHAN_TINH_TRANG } })
+publish({ MH_RS: { soRaSoat, NHAN_MUC: LEVEL_LABELS, NHAN_LOAI: KIND_LABELS, NHAN_TINH_TRANG: STATUS_LABELS } })

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { carbonApi } from '#nortanegreen/api/api'
-import { TIEU_CHI } from '#nortanegreen/engine/data-quality'
+import { CRITERIA } from '#nortanegreen/engine/data-quality'
 import { forms } from '#nortanegreen/ui/form-kit'
 import { parts } from '#nortanegreen/ui/parts'
 import { addToModule, type Screen, type ScreenContext } from '#nortanegreen/ui/screen'
@@ -27,13 +27,13 @@ export async function moChamDiem(ctx: ScreenContext, name: string) {
   const original = {
     bo_du_lieu: name,
     nhan_xet: record?.nhan_xet ?? null,
-    ...Object.fromEntries(TIEU_CHI.map(({ ma }) => [ma, record?.[ma] ?? set?.[ma] ?? usual])),
+    ...Object.fromEntries(CRITERIA.map(({ ma }) => [ma, record?.[ma] ?? set?.[ma] ?? usual])),
   } as QualityScore
   const saved = await forms.moForm({
     tieuDe: 'Chấm chất lượng dữ liệu',
     phu: set ? `${name} · ${tools.pct(set.ty_trong)} tổng phát thải` : name,
     truong: [
-      ...TIEU_CHI.map(({ ma, nhan }) => ({
+      ...CRITERIA.map(({ ma, nhan }) => ({
         ma,
         nhan,
         kieu: 'cham' as const,
@@ -107,7 +107,7 @@ export const chamChatLuong: Screen = {
         [
           { nhan: 'Bộ dữ liệu', lay: (one) => html`<b>${one.bo_du_lieu}</b>` },
           { nhan: 'Tỷ trọng phát thải', so: true, lay: (one) => tools.pct(one.ty_trong) },
-          ...TIEU_CHI.map(({ ma, nhan }) => ({
+          ...CRITERIA.map(({ ma, nhan }) => ({
             nhan,
             so: true,
             lay: (one: (typeof chat_luong.bo_du_lieu)[number]) => one[ma],

@@ -83,7 +83,7 @@ export function logEntry({ bang, id, hanh_dong, truoc, sau, nguoi, ghi_chu }: Ch
 }
 
 /** The tables of a period, as people call them. */
-export const NHAN_BANG = {
+export const TABLE_LABELS = {
   dia_diem: 'Địa điểm',
   san_pham: 'Sản phẩm',
   dong_lci: 'Dòng LCI',

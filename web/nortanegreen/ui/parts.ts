@@ -7,7 +7,7 @@ import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
 /** Good, bad, warning, quiet, news. */
-export type Loai = 'dat' | 'loi' | 'canh-bao' | 'mo' | 'tin' | ''
+export type Tone = 'dat' | 'loi' | 'canh-bao' | 'mo' | 'tin' | ''
 
 const BADGES = {
   dat: 'k-st ok',
@@ -124,7 +124,7 @@ export const parts = {
   },
 
   /** Tiles stand in a row: `TP.hangSo(TP.oSo(…), TP.oSo(…))`. */
-  oSo: (label: unknown, value: unknown, how: { mau?: Loai; chuThich?: unknown; donVi?: string } = {}) =>
+  oSo: (label: unknown, value: unknown, how: { mau?: Tone; chuThich?: unknown; donVi?: string } = {}) =>
     html`<div class="k-kpi" style="border-left-color:var(${EDGES[how.mau ?? '']})">
       ${label}<b class=${FIGURES[how.mau ?? '']}>${value}${how.donVi ? html`<small> ${how.donVi}</small>` : nothing}</b
       >${how.chuThich ? html`<span class="text-secondary">${how.chuThich}</span>` : nothing}
@@ -153,7 +153,7 @@ export const parts = {
         </button>`,
   }),
 
-  nhan: (text: unknown, kind: Loai = '', title?: string) =>
+  nhan: (text: unknown, kind: Tone = '', title?: string) =>
     html`<span class=${BADGES[kind]} title=${title ?? nothing}>${text}</span>`,
   ghiChu: (content: unknown, kind: 'loi' | 'canh-bao' | '' = '') => html`<div class=${NOTES[kind]}>${content}</div>`,
   trong: (title: string, explanation?: unknown) =>

@@ -6,7 +6,7 @@ import { busyButton } from '#components/busy-button'
 import { topBar } from '#components/page/frame'
 import { redraw } from '#components/screens'
 import { carbonApi } from '#nortanegreen/api/api'
-import { NHAN_VAI_TRO } from '#nortanegreen/rights'
+import { ROLE_LABELS } from '#nortanegreen/rights'
 import { icons } from '#nortanegreen/ui/icons'
 import { parts } from '#nortanegreen/ui/parts'
 import { accountChip } from '#profile/account'
@@ -17,7 +17,7 @@ function veKhuNguoiDung() {
   const user = pageContext.phien?.co_tai_khoan && pageContext.phien.nguoi_dung
   return html`${
     user
-      ? html`<span class="d-none d-lg-block">${NHAN_VAI_TRO[user.vai_tro] ?? user.vai_tro}</span> ${busyButton(
+      ? html`<span class="d-none d-lg-block">${ROLE_LABELS[user.vai_tro] ?? user.vai_tro}</span> ${busyButton(
             'Đăng xuất',
             () => carbonApi.phien.dangXuat(),
             {

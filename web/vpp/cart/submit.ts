@@ -11,7 +11,7 @@ import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { waitingEntries } from '#utils/offline/outbox'
 import { isOffline } from '#utils/documents/when-saved'
-import { TT_CHO_KY } from '#vpp/constants'
+import { AWAITS_SIGNATURE } from '#vpp/constants'
 import { countOf } from '#vpp/core/lines'
 import { closedNow } from '#vpp/core/ordering-window'
 import { loadMyOrders } from '#vpp/orders/my-orders'
@@ -64,7 +64,7 @@ function orderOfCart({ sessionId, items: ordered }: CartState): SentOrder {
     ...(user.departmentId && user.departmentId !== user.department && { departmentId: user.departmentId }),
     items,
     itemCount: countOf(items),
-    status: TT_CHO_KY,
+    status: AWAITS_SIGNATURE,
   }
   const form = { name: CART_FORM, state: { sessionId, items } satisfies CartState }
   return { id: again ? draft!.id : newCode(), order, form, ...(again && { again }) }

@@ -13,7 +13,7 @@ import type { SupplyProduct } from '#records/supplies'
 import { safeUrl } from '#utils/html'
 import { me } from '#utils/me'
 import { unaccented } from '#utils/text'
-import { NHOM_SP } from '#vpp/constants'
+import { PRODUCT_GROUPS } from '#vpp/constants'
 import { loadMyOrders, myOrdersView } from '#vpp/orders/my-orders'
 import { allProducts, cart } from '#vpp/page'
 import { loadProducts, productsRead } from '#vpp/products/products'
@@ -72,7 +72,7 @@ const card = ({ id, name, unit, category = '', imageUrl }: SupplyProduct) =>
       }
       <strong class="flex-fill text-wrap">${name}</strong>
       <span class="d-flex w-100 align-items-center text-secondary"
-        ><span aria-hidden="true" class="me-1">${NHOM_SP[category] ?? '📦'}</span>${unit || 'Cái'}${
+        ><span aria-hidden="true" class="me-1">${PRODUCT_GROUPS[category] ?? '📦'}</span>${unit || 'Cái'}${
           me.writes ? html`<span class="ms-auto text-primary fs-5 lh-1" aria-hidden="true">+</span>` : nothing
         }</span
       >

@@ -9,7 +9,7 @@ import { arrayUnion, db, deleteField, doc, runTransaction, serverTimestamp } fro
 import { publish } from '#utils/modules'
 import { getMetadata, ref, storage, uploadBytes } from '#utils/server/files'
 import { unaccented } from '#utils/text'
-import { TT_CHO_VAN_BAN, TT_SAU_KY } from '#vpp/constants'
+import { AWAITING_LETTER, AWAITS_ISSUE } from '#vpp/constants'
 import { calculateItemChanges, countOf, outsideId } from '#vpp/core/lines'
 import { freeCode } from '#vpp/orders/free-code'
 import { historyEntry } from '#vpp/orders/history'
@@ -63,7 +63,7 @@ async function store(letter: Letter) {
   const { department, hash, reading, orderId, newId } = letter
   await keepFile(letter)
   const taken = (items: OrderLine[]) => ({
-    status: TT_SAU_KY,
+    status: AWAITS_ISSUE,
     items,
     itemCount: countOf(items),
     department,
@@ -79,12 +79,13 @@ async function store(letter: Letter) {
       notes: `Nhận văn bản đã ký${reading!.so_van_ban ? ` số ${reading!.so_van_ban}` : ''}`,
       changes: stored ? calculateItemChanges(stored.items, items) : null,
       oldStatus: stored?.status ?? '',
-      newStatus: TT_SAU_KY,
+      newStatus: AWAITS_ISSUE,
     })
   if (orderId !== 'moi') {
     let code = ''
     await takeStep(orderId, (stored) => {
-      if (!TT_CHO_VAN_BAN.includes(stored.status)) return 'Đơn này không còn chờ văn bản ký: có thể đã nhận ở máy khác.'
+      if (!AWAITING_LETTER.includes(stored.status))
+        return 'Đơn này không còn chờ văn bản ký: có thể đã nhận ở máy khác.'
       code = codeOf(stored)
       // Of two departments of one name the order itself knows which it is.
       const unit = stored.department === department ? stored.departmentId : departmentId

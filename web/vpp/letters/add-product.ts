@@ -10,7 +10,7 @@ import { SUPPLY_PRODUCTS, type SupplyProduct } from '#records/supplies'
 import { newCode } from '#utils/codes'
 import { db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
-import { NHOM_SP } from '#vpp/constants'
+import { PRODUCT_GROUPS } from '#vpp/constants'
 import { allProducts } from '#vpp/page'
 import { everyProduct, loadProducts } from '#vpp/products/products'
 import { letters, vbGoiY } from './batch'
@@ -30,7 +30,7 @@ export function vbThemSP(letter: number, line: number) {
         <input class="form-control mb-2" id="vbTenSP" autofocus .defaultValue=${one.ten} />
         <label class="form-label k-req" for="vbDvtSP">Đơn vị tính</label>
         <input class="form-control mb-2" id="vbDvtSP" .defaultValue=${one.dvt} />
-        ${selectField('vbNhomSP', 'Nhóm', choices(Object.keys(NHOM_SP)))}`,
+        ${selectField('vbNhomSP', 'Nhóm', choices(Object.keys(PRODUCT_GROUPS)))}`,
     save: { label: '💾 Lưu & chọn cho dòng này', run: () => saveProduct(letter, line, id) },
   })
 }

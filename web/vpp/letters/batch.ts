@@ -10,7 +10,7 @@ import { dayOf, today } from '#utils/dates'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { sha256 } from '#utils/papers/digest'
 import { publish } from '#utils/modules'
-import { TEP_TOI_DA, TT_CHO_VAN_BAN } from '#vpp/constants'
+import { LARGEST_LETTER, AWAITING_LETTER } from '#vpp/constants'
 import { isOfDepartment } from '#vpp/core/department-scope'
 import { outsideId } from '#vpp/core/lines'
 import { newestFirst, orderIn, readOrders, codeOf } from '#vpp/orders/steps'
@@ -29,7 +29,7 @@ import {
   chuanHoaKetQuaAI,
   docNgayVN,
   jsonInText,
-  LOI_DAN_AI_VPP,
+  LETTER_PROMPT,
   READ_LETTER,
   type Reading,
   yearOfLetter,
@@ -89,7 +89,7 @@ export const chosenSession = () => allSessions.find(({ id }) => id === intake.se
 
 export async function vbTaiDonCho() {
   try {
-    const found = await readOrders([['status', 'in', TT_CHO_VAN_BAN]])
+    const found = await readOrders([['status', 'in', AWAITING_LETTER]])
     refill(waiting, found.sort(newestFirst))
     Object.assign(intake, { waitingRead: true, problem: '' })
   } catch (error) {
@@ -110,7 +110,7 @@ export function themTep(files: readonly File[]) {
   if (!intake.session) return showToast('Chọn đợt đăng ký trước khi tải văn bản', 'warning')
   for (const file of files) {
     if (!isReadable(file)) showToast(`${file.name}: chỉ nhận PDF hoặc ảnh`, 'warning')
-    else if (file.size > TEP_TOI_DA) showToast(`${file.name}: tệp quá 15 MB`, 'warning')
+    else if (file.size > LARGEST_LETTER) showToast(`${file.name}: tệp quá 15 MB`, 'warning')
     else letters.push(newLetter(file))
   }
   redraw()
@@ -162,7 +162,7 @@ async function readLetter(letter: Letter) {
     letter.hash = await sha256(file)
     const answer = await askAi({
       app: 'vpp',
-      system: LOI_DAN_AI_VPP,
+      system: LETTER_PROMPT,
       text: READ_LETTER,
       files: [{ base64: await fileToBase64(file), mimeType: file.type || 'application/pdf' }],
       json: true,

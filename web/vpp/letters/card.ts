@@ -9,7 +9,7 @@ import { dateField } from '#components/fields/date-field'
 import { unlessTyped } from '#components/fields/unless-typed'
 import { filterSelect } from '#components/fields/select-field'
 import { showDay } from '#utils/dates'
-import { TT_SAU_KY } from '#vpp/constants'
+import { AWAITS_ISSUE } from '#vpp/constants'
 import { allProducts } from '#vpp/page'
 import { departmentNames } from '#vpp/people'
 import { vbXacNhan } from './accept'
@@ -281,7 +281,7 @@ function rightSide(letter: Letter, at: number) {
     </p>`
   if (state === 'accepted')
     return html`<div class="alert alert-success">
-      Đã nhận văn bản — đơn <b>${acceptedInto}</b> của ${department} chuyển sang <b>${TT_SAU_KY}</b> (${lines.length}
+      Đã nhận văn bản — đơn <b>${acceptedInto}</b> của ${department} chuyển sang <b>${AWAITS_ISSUE}</b> (${lines.length}
       dòng hàng).
     </div>`
   return whatWasRead(letter, at)

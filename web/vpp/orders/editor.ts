@@ -14,7 +14,7 @@ import { changed } from '#utils/news'
 import { reasonOf } from '#utils/reason'
 import { wholeQuantity } from '#vpp/cart/cart'
 import { QUANTITY, quantityLine } from '#vpp/cart/quantity'
-import { CHANGEABLE, TT_CHO_KY, TT_SAU_KY } from '#vpp/constants'
+import { CHANGEABLE, AWAITS_SIGNATURE, AWAITS_ISSUE } from '#vpp/constants'
 import { approvesAt } from '#vpp/core/rights'
 import { calculateItemChanges, countOf, hasSameUnit, lineKey, mergeLines } from '#vpp/core/lines'
 import { allProducts, userPermissions } from '#vpp/page'
@@ -26,7 +26,7 @@ let editingOrderItems: OrderLine[] = []
 const LATE = 'Chỉ có thể sửa đơn đang chờ duyệt'
 const mayEdit = ({ status }: SupplyOrder, asApprover: boolean) =>
   CHANGEABLE.includes(status) ||
-  (asApprover && (approvesAt(status, userPermissions) || (userPermissions.isAdmin && status === TT_SAU_KY)))
+  (asApprover && (approvesAt(status, userPermissions) || (userPermissions.isAdmin && status === AWAITS_ISSUE)))
 
 export const editMyOrder = (id: string) => openEditor(id, false)
 /** `saved`: for lists that show the order. */
@@ -139,7 +139,7 @@ async function saveEdit(opened: SupplyOrder, asApprover: boolean, then?: () => u
     if (!stored || !mayEdit(stored, asApprover)) return false
     const items = mergeLines(opened.items ?? [], editingOrderItems, stored.items ?? [])
     const changes = calculateItemChanges(stored.items ?? [], items)
-    hasLetter = stored.status === TT_CHO_KY && !stored.vanBanKy
+    hasLetter = stored.status === AWAITS_SIGNATURE && !stored.vanBanKy
     changed = Object.values(changes).some(({ length }) => length)
     if (!changed) return true
     transaction.update(place, {

@@ -14,7 +14,7 @@ import { showDayTime } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { CHANGEABLE, TT_CHO_KY } from '#vpp/constants'
+import { CHANGEABLE, AWAITS_SIGNATURE } from '#vpp/constants'
 import { tellOfUnits } from '#vpp/cart/cart'
 import { inGiayDeNghiTheoId } from '#vpp/cart/request-letter'
 import { countOf } from '#vpp/core/lines'
@@ -144,7 +144,7 @@ function orderCard(order: SupplyOrder) {
     }
     <div class="d-flex flex-wrap gap-1 mt-auto">
       ${button('👁 Chi tiết', () => viewOrder(id))} ${button('🕘 Tiến trình', () => showOrderTimeline(id))}
-      ${status === TT_CHO_KY ? button('🖨 Giấy đề nghị', () => inGiayDeNghiTheoId(id)) : nothing}
+      ${status === AWAITS_SIGNATURE ? button('🖨 Giấy đề nghị', () => inGiayDeNghiTheoId(id)) : nothing}
       ${me.writes ? button('📋 Sao chép', () => copyOrderToCart(id)) : nothing}
       ${changeable ? [button('✏️ Sửa', () => editMyOrder(id)), button('🗑 Xóa', () => deleteMyOrder(id))] : nothing}
     </div>

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Stage, StageEntry, SupplyOrder } from '#records/supplies'
 import { showDayTime } from '#utils/dates'
-import { TT_CHO_KY, TT_SAU_KY } from '#vpp/constants'
+import { AWAITS_SIGNATURE, AWAITS_ISSUE } from '#vpp/constants'
 
 /** Also older records, with a status of their own. */
 type Order = Partial<Omit<SupplyOrder, 'status'>> & { status?: string }
@@ -24,7 +24,8 @@ const looks: Record<State, string> = {
 /** The stages that an order has passed, and where it stands. */
 function progressSteps({ status = '', approvals = {}, vanBanKy }: Order) {
   const steps: [text: string, state: State][] = []
-  if (status === TT_CHO_KY) steps.push(['✓ Đăng ký', 'done'], ['⏳ Ký số eOffice', 'now'], ['Văn thư nhận', 'later'])
+  if (status === AWAITS_SIGNATURE)
+    steps.push(['✓ Đăng ký', 'done'], ['⏳ Ký số eOffice', 'now'], ['Văn thư nhận', 'later'])
   else if (vanBanKy) steps.push(['✓ Đã ký eOffice', 'done'], ['✓ Văn thư nhận', 'done'])
   const older: [Stage, string][] = [
     ['unitLeader', 'LĐĐV'],
@@ -35,7 +36,7 @@ function progressSteps({ status = '', approvals = {}, vanBanKy }: Order) {
   for (const [stage, name] of older)
     if (approvals[stage]?.approvedAt) steps.push([`✓ ${name}`, 'done'])
     else if (status === `Chờ ${name}`) steps.push([`⏳ ${name}`, 'now'])
-  if (status.toLowerCase() === TT_SAU_KY.toLowerCase()) steps.push(['📦 Chờ xuất', 'issue'])
+  if (status.toLowerCase() === AWAITS_ISSUE.toLowerCase()) steps.push(['📦 Chờ xuất', 'issue'])
   return steps
 }
 
@@ -50,7 +51,7 @@ export function getApprovalProgressHtml(order: Order) {
       <div>Bởi: ${entry.rejectedByName || 'N/A'}</div>
     </div>`
   }
-  if (status.includes('Xuất') && status.toLowerCase() !== TT_SAU_KY.toLowerCase()) {
+  if (status.includes('Xuất') && status.toLowerCase() !== AWAITS_ISSUE.toLowerCase()) {
     const by = approvals.warehouse?.issuedByName
     return html`<div class="alert alert-info p-2 m-0">
       <strong>✅ Đã xuất kho</strong>${by ? html`<div>Bởi: ${by}</div>` : nothing}

@@ -21,7 +21,7 @@ import {
 } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
 import { unaccented, oneLine, plainCode } from '#utils/text'
-import { NHOM_SP } from '#vpp/constants'
+import { PRODUCT_GROUPS } from '#vpp/constants'
 import { khoaTen } from '#vpp/letters/core/matching'
 import { everyProduct, reloadProducts } from './products'
 
@@ -40,7 +40,7 @@ const text = oneLine
 const nameKey = (name: string) => khoaTen(plainCode(name))
 const nameKeys = (names: readonly string[]) => new Set(names.map(nameKey))
 const groupOf = (typed: string) =>
-  Object.keys(NHOM_SP).find((group) => unaccented(group) === unaccented(typed)) ?? 'Văn phòng'
+  Object.keys(PRODUCT_GROUPS).find((group) => unaccented(group) === unaccented(typed)) ?? 'Văn phòng'
 
 const heads = {
   number: ['STT', 'TT'],

@@ -15,7 +15,7 @@ import { getDownloadURL, ref, storage, uploadBytes } from '#utils/server/files'
 import { safeUrl } from '#utils/html'
 import { publish } from '#utils/modules'
 import { fileName } from '#utils/text'
-import { NHOM_SP, PICTURE_LIMIT } from '#vpp/constants'
+import { PRODUCT_GROUPS, PICTURE_LIMIT } from '#vpp/constants'
 import { hasSameUnit } from '#vpp/core/lines'
 import { adminProducts, reloadProducts } from './products'
 import { suggestedCategory, suggestProductUnit } from './suggestions'
@@ -162,7 +162,7 @@ export function openProductModal(id?: string) {
   suggestProductCategory('')
   Object.assign(picture, { kept: imageUrl, preview: imageUrl })
   const newId = newCode() // sent twice, it is stored once
-  const groups = [...new Set([...Object.keys(NHOM_SP), category])]
+  const groups = [...new Set([...Object.keys(PRODUCT_GROUPS), category])]
   openDialog({
     id: 'productModal',
     title: product ? '✏️ Sửa Sản Phẩm' : '📦 Thêm Sản Phẩm',

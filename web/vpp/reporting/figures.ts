@@ -1,7 +1,7 @@
 // All orders as figures: by status, by department and by product.
 import type { SupplyOrder } from '#records/supplies'
 import { compareText } from '#utils/text'
-import { ISSUED, READY, TT_SAU_KY } from '#vpp/constants'
+import { ISSUED, READY, AWAITS_ISSUE } from '#vpp/constants'
 import { type CodeOf, namesOf } from '#vpp/core/by-department'
 import { getAggregatedItemsForDept, type ProductSum, sumProducts } from '#vpp/core/lines'
 import { isSentBack, statusLook } from '#vpp/core/status'
@@ -43,7 +43,7 @@ export function byDepartment(
 export function byStatus(orders: readonly Order[]) {
   const counts = { total: orders.length, pending: 0, approved: 0, issued: 0 }
   for (const { status = '' } of orders)
-    if (status === TT_SAU_KY) counts.approved++
+    if (status === AWAITS_ISSUE) counts.approved++
     else if (status.includes('Chờ')) counts.pending++
     else if (status.includes('Duyệt')) counts.approved++
     else if (status === ISSUED) counts.issued++

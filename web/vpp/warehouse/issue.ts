@@ -12,7 +12,7 @@ import { type RecallEntry, SUPPLY_ORDERS, type SupplyOrder } from '#records/supp
 import { instantOf, thisMoment } from '#utils/dates'
 import { arrayUnion, db, deleteDoc, deleteField, doc, getDocFromServer, serverTimestamp } from '#utils/db'
 import { publish } from '#utils/modules'
-import { ISSUED, TT_SAU_KY } from '#vpp/constants'
+import { ISSUED, AWAITS_ISSUE } from '#vpp/constants'
 import { isOfDepartment } from '#vpp/core/department-scope'
 import { hasSameLines } from '#vpp/core/lines'
 import { orderIn, receiverOf, codeOf, type Step, takeStep } from '#vpp/orders/steps'
@@ -138,7 +138,7 @@ async function confirmIssueWarehouse(order: SupplyOrder | undefined, people: Awa
   const notes = typed('issueNotes')
   try {
     const step: Step = (stored) => {
-      if (stored.status !== TT_SAU_KY) return GONE
+      if (stored.status !== AWAITS_ISSUE) return GONE
       if (!hasSameLines(order, stored)) return 'Đơn vừa được sửa trên máy khác. Đóng và mở lại để xem số lượng mới.'
       return handOut({ id, name }, notes)
     }
@@ -166,7 +166,7 @@ export async function issueSelected(orders: readonly SupplyOrder[]) {
       let reason = ''
       const isAway = !!order.requesterId && (await hasLeft(order.requesterId))
       await takeStep(id, (stored) => {
-        if (stored.status !== TT_SAU_KY) reason = 'không còn chờ xuất kho'
+        if (stored.status !== AWAITS_ISSUE) reason = 'không còn chờ xuất kho'
         else if (!stored.requesterId) reason = 'chưa có người nhận, hãy xuất riêng'
         else if (isAway) reason = 'người đăng ký đã nghỉ việc, hãy xuất riêng'
         else reason = hasSameLines(order, stored) ? '' : 'vừa được sửa, xem lại rồi xuất'
@@ -219,7 +219,7 @@ export async function recallIssuedOrder(id: string) {
         previousReceiverName: receiverOf(stored),
       }
       return {
-        status: TT_SAU_KY,
+        status: AWAITS_ISSUE,
         deliveryStatus: deleteField(),
         'approvals.warehouse': deleteField(),
         recallHistory: arrayUnion(entry),

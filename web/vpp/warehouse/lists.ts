@@ -6,7 +6,7 @@ import { instantOf } from '#utils/dates'
 import { collection, db, getDocsFromServer, limit, orderBy, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { ISSUED, TT_SAU_KY } from '#vpp/constants'
+import { ISSUED, AWAITS_ISSUE } from '#vpp/constants'
 import { newestFirst, orderIn, readOrders } from '#vpp/orders/steps'
 
 /** What the filters say; the goods of the chosen session can be announced. */
@@ -16,7 +16,7 @@ const all = collection(db, SUPPLY_ORDERS)
 
 /** Sorted here: a sorted query leaves out older orders without a time. */
 export const waiting = reading('Lỗi tải', async () =>
-  (await readOrders([['status', '==', TT_SAU_KY]])).sort(newestFirst),
+  (await readOrders([['status', '==', AWAITS_ISSUE]])).sort(newestFirst),
 )
 export const loadWarehouseOrders = waiting.load
 

@@ -1,6 +1,6 @@
 // A package that is really a periodic payment: by what it shows, and for which month.
 import { boDau } from '#hosomuasam/core/names'
-import { NCC_DINH_KY, TEP_HOA_DON } from '#hosomuasam/statements/constants'
+import { MONTHLY_SUPPLIERS, INVOICE_FILE_NAMES } from '#hosomuasam/statements/constants'
 import type { ProcurementPackage } from '#records/procurement'
 import { addMonths } from '#utils/dates'
 
@@ -15,13 +15,15 @@ export function dauHieuDinhKy({
 }: Pick<ProcurementPackage, 'ten_goi' | 'tep_bg' | 'bao_gia'>): string[] {
   const signs: string[] = []
   const name = ten_goi.normalize('NFC')
-  if (PAYMENT.test(name) && (NCC_DINH_KY.test(name) || SERVICE.test(name))) signs.push(`tên gói “${ten_goi}”`)
+  if (PAYMENT.test(name) && (MONTHLY_SUPPLIERS.test(name) || SERVICE.test(name))) signs.push(`tên gói “${ten_goi}”`)
   const files = (tep_bg ?? []).filter(
-    ({ ten, cot }) => cot.some((one) => ['0', '1', '2', 'nt'].includes(one)) && TEP_HOA_DON.test(boDau(ten)),
+    ({ ten, cot }) => cot.some((one) => ['0', '1', '2', 'nt'].includes(one)) && INVOICE_FILE_NAMES.test(boDau(ten)),
   )
   const count = new Set(files.map(({ ten }) => ten)).size
   if (count) signs.push(`${count} file hoá đơn / biên nhận đưa vào ô báo giá`)
-  const firms = new Set((bao_gia ?? []).map(({ ten }) => (ten ?? '').trim()).filter((firm) => NCC_DINH_KY.test(firm)))
+  const firms = new Set(
+    (bao_gia ?? []).map(({ ten }) => (ten ?? '').trim()).filter((firm) => MONTHLY_SUPPLIERS.test(firm)),
+  )
   if (firms.size) signs.push(`đơn vị báo giá ${[...firms].map((firm) => `“${firm}”`).join(', ')}`)
   return signs
 }

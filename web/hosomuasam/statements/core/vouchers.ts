@@ -7,7 +7,7 @@ import { daysBetween } from '#utils/dates'
 import { oneLine } from '#utils/text'
 import { voucherKey, splitList, currencyOf } from './statement'
 
-export const LOI_DAN_CHUNG_TU = `Bạn đọc chứng từ thanh toán bằng thẻ của Công ty: hoá đơn (invoice) và biên nhận (receipt) của các dịch vụ trả theo tháng, tiếng Anh hoặc tiếng Việt, có thể là PDF hoặc ảnh chụp. Một tệp có thể chứa nhiều chứng từ.
+export const VOUCHER_PROMPT = `Bạn đọc chứng từ thanh toán bằng thẻ của Công ty: hoá đơn (invoice) và biên nhận (receipt) của các dịch vụ trả theo tháng, tiếng Anh hoặc tiếng Việt, có thể là PDF hoặc ảnh chụp. Một tệp có thể chứa nhiều chứng từ.
 
 Trả về ĐÚNG MỘT tài liệu JSON dạng {"chung_tu": [ ... ]}, các chứng từ theo thứ tự xuất hiện, mỗi chứng từ có các khoá:
 - "loai": "bien_nhan" nếu là biên nhận đã trả tiền (receipt), "hoa_don" nếu là hoá đơn.

@@ -2,7 +2,7 @@
 import type { OrderLine, SupplyProduct } from '#records/supplies'
 import { unaccented } from '#utils/text'
 import { hasSameUnit } from '#vpp/core/lines'
-import { DONG_NGHIA, COLOURS, NGUONG_GOI_Y } from '#vpp/constants'
+import { SYNONYMS, COLOURS, LEAST_LIKENESS } from '#vpp/constants'
 
 type Product = Pick<SupplyProduct, 'id' | 'name' | 'tenGoiKhac'>
 
@@ -17,7 +17,7 @@ export const khoaTen = (name: unknown) =>
     .replace(/\s*\p{Pd}\s*/gu, ' ') // Word makes a dash of a hyphen between blanks
     .trim()
     .split(/\s+/)
-    .map((word) => DONG_NGHIA[word] ?? word)
+    .map((word) => SYNONYMS[word] ?? word)
     .join(' ')
 
 const words = (name: unknown) => khoaTen(name).split(' ').filter(Boolean)
@@ -72,7 +72,7 @@ export function khopSanPham(name: unknown, products: readonly Product[]): Produc
           id,
           likeness: Math.max(...[own, ...tenGoiKhac].map((one) => doGiong(name, one))),
         }))
-        .filter(({ likeness }) => likeness >= NGUONG_GOI_Y)
+        .filter(({ likeness }) => likeness >= LEAST_LIKENESS)
         .sort((a, b) => b.likeness - a.likeness)
         .slice(0, 5)
         .map(({ id, likeness }) => ({ id, likeness: Math.round(likeness * 100) / 100 })),

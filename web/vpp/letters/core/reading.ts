@@ -3,7 +3,7 @@ import type { SupplyOrder } from '#records/supplies'
 import { dayOf, isDay } from '#utils/dates'
 import { oneLine } from '#utils/text'
 
-export const LOI_DAN_AI_VPP = `Bạn đọc một GIẤY ĐỀ NGHỊ của một đơn vị trong công ty, xin cấp hoặc mua văn phòng phẩm. Bản gửi kèm có thể là bản ký số từ hệ thống eOffice, bản quét có chữ ký tay, hoặc tệp PDF bị lỗi phông chữ.
+export const LETTER_PROMPT = `Bạn đọc một GIẤY ĐỀ NGHỊ của một đơn vị trong công ty, xin cấp hoặc mua văn phòng phẩm. Bản gửi kèm có thể là bản ký số từ hệ thống eOffice, bản quét có chữ ký tay, hoặc tệp PDF bị lỗi phông chữ.
 
 Trả về ĐÚNG MỘT đối tượng JSON với đúng các trường sau, không giải thích gì thêm:
 {
