@@ -79,7 +79,7 @@ export function isDiskFault(error: unknown): boolean {
 
 /** Databases open only where they can write some files beside them: on a full disk this one makes way for those. */
 export const RESERVE = 'reserve'
-const RESERVED = 4 << 20
+const RESERVED_BYTES = 4 << 20
 
 export function takeReserve(folder: string) {
   rmSync(join(folder, RESERVE), { force: true })
@@ -87,7 +87,7 @@ export function takeReserve(folder: string) {
 
 export function keepReserve(folder: string) {
   try {
-    writeFileSync(join(folder, RESERVE), Buffer.alloc(RESERVED, 1))
+    writeFileSync(join(folder, RESERVE), Buffer.alloc(RESERVED_BYTES, 1))
   } catch {
     takeReserve(folder) // the room is needed
   }
@@ -115,9 +115,9 @@ export let metDamage = false
 /** When the disk last refused a write; 0 after one that went well. */
 let refusedAt = 0
 /** Pages try again every minute. */
-const RECENT = 150_000
+const RECENT_MS = 150_000
 /** People wait for the disk, and not for their network. */
-export const storesNothing = () => Date.now() - refusedAt < RECENT
+export const storesNothing = () => Date.now() - refusedAt < RECENT_MS
 
 /** Everything that is open can only be read from now on. */
 export function stopWriting() {

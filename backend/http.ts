@@ -32,10 +32,10 @@ export function originOf({ socket, headers }: IncomingMessage): string {
 }
 
 /** Milliseconds for a body, and for each of its bytes at most: a line of 10 kB/s is slow, what takes longer only waits. */
-const PATIENCE = 30_000
-const SLOWEST = 0.1
+const BODY_MS = 30_000
+const MS_PER_BYTE = 0.1
 /** Bytes above the limit that are taken in and forgotten. */
-const UNREAD = 64 << 20
+const MAX_UNREAD_BYTES = 64 << 20
 
 /** Bytes of bodies that have not come to their end, by sender: a thousand slow ones would fill the memory. */
 const arriving = new Map<string, number>()
@@ -54,7 +54,7 @@ export async function readBody(request: IncomingMessage, limit = 1 << 20): Promi
     else arriving.delete(sender)
     if (bytes > 0 && all > MOST_ARRIVING) throw new TooLarge('Too much at once')
   }
-  const late = setTimeout(() => request.destroy(), PATIENCE + limit * SLOWEST).unref()
+  const late = setTimeout(() => request.destroy(), BODY_MS + limit * MS_PER_BYTE).unref()
   try {
     // The request stays open on a failure, so that it can still be answered.
     for await (const chunk of request.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
@@ -63,7 +63,7 @@ export async function readBody(request: IncomingMessage, limit = 1 << 20): Promi
         chunks.push(chunk)
       }
       // Who is answered while still sending may see a broken connection in place of the answer.
-      else if (size > limit + UNREAD) break
+      else if (size > limit + MAX_UNREAD_BYTES) break
       else {
         keep(-kept)
         chunks.length = 0
@@ -98,7 +98,7 @@ export function readJson(text: string, most = MOST_VALUES): unknown {
 }
 
 /** Bytes from which compressing is quicker than a slow line. */
-const LARGE = 50_000
+const COMPRESSED_FROM = 50_000
 
 /** A line for each entry of a list: pages take them in one by one, and a few days of measurements are megabytes. */
 const inLines = (list: readonly unknown[]) => `[${list.map((one) => JSON.stringify(one) ?? 'null').join(',\n')}]`
@@ -109,7 +109,8 @@ export function sendJson(response: ServerResponse, status: number, value: unknow
     response.writeHead(status, { 'content-type': 'application/json; charset=utf-8', 'content-length': bytes.length })
     response.end(bytes)
   }
-  if (body.length < LARGE || !/\bgzip\b/.test(String(response.req.headers['accept-encoding'] ?? ''))) return send(body)
+  if (body.length < COMPRESSED_FROM || !/\bgzip\b/.test(String(response.req.headers['accept-encoding'] ?? '')))
+    return send(body)
   gzip(body, { level: 1 }, (error, packed) => {
     if (!error) response.setHeader('content-encoding', 'gzip')
     send(error ? body : packed)
@@ -117,10 +118,10 @@ export function sendJson(response: ServerResponse, status: number, value: unknow
 }
 
 /** Milliseconds after which others have their turn while a long answer is written. */
-const TURN = 10
+const TURN_MS = 10
 
 /** Milliseconds without a byte taken in, after which a long list is not kept any more. */
-const SILENCE = 60_000
+const SILENCE_MS = 60_000
 
 /** Entries that are sent in one piece. */
 export const SHORT = 10
@@ -138,7 +139,7 @@ export class LongList<Row = unknown> {
 
 /** A long list as JSON, a line for each entry: it is written bit by bit, and no faster than the line takes it in. */
 export async function sendList(response: ServerResponse, list: Iterable<unknown>) {
-  response.setTimeout(SILENCE, () => response.destroy())
+  response.setTimeout(SILENCE_MS, () => response.destroy())
   const isPacked = /\bgzip\b/.test(String(response.req.headers['accept-encoding'] ?? ''))
   async function* parts() {
     let text = '['
@@ -147,7 +148,7 @@ export async function sendList(response: ServerResponse, list: Iterable<unknown>
     for (const one of list) {
       text += `${isFirst ? '' : ',\n'}${JSON.stringify(one)}`
       isFirst = false
-      if (performance.now() - since < TURN) continue
+      if (performance.now() - since < TURN_MS) continue
       yield text
       text = ''
       await breathe()

@@ -24,7 +24,7 @@ export interface Asked {
   place: string
 }
 
-const ROWS = 12
+const MAX_ROWS = 12
 /** How JPEG files begin in base64. */
 const JPEG = '/9j/'
 const OFFICE = 'application/vnd.openxmlformats-officedocument'
@@ -141,11 +141,11 @@ function written(found: Found, tool: string, params: Params) {
   return [
     says,
     rows.length
-      ? `\n\n${line(heads)}\n|${heads.map(() => '---').join('|')}|\n${rows.slice(0, ROWS).map(line).join('\n')}\n`
+      ? `\n\n${line(heads)}\n|${heads.map(() => '---').join('|')}|\n${rows.slice(0, MAX_ROWS).map(line).join('\n')}\n`
       : '',
-    rows.length > ROWS ? `\n… và ${rows.length - ROWS} dòng nữa.\n` : '',
+    rows.length > MAX_ROWS ? `\n… và ${rows.length - MAX_ROWS} dòng nữa.\n` : '',
     chart ? answerBlock('chart', chart) : '',
-    rows.length > ROWS ? answerBlock('list', list) : '',
+    rows.length > MAX_ROWS ? answerBlock('list', list) : '',
     report && rows.length ? answerBlock('report', [report]) : '',
     answerBlock('reading', says.replaceAll('**', '')),
     next.length ? answerBlock('suggestions', next) : '',

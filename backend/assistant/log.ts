@@ -22,7 +22,7 @@ import { spentIn } from './answers'
 import { BUDGET, DAILY, LOOKED_BACK } from './settings'
 
 type Logged = { id: string; data: LoggedQuestion }
-const LATEST = 60
+const MAX_ENTRIES = 60
 const iso = (time: LoggedQuestion['xuLyLuc']) => instantOf(time)?.toISOString() ?? ''
 
 /** Newest first. */
@@ -105,7 +105,7 @@ export function readLog(backend: Backend): AssistantLog {
       tong: list.length,
       theoLyDo: byReason,
     },
-    ds: all.slice(0, LATEST).map(({ data }) => ({
+    ds: all.slice(0, MAX_ENTRIES).map(({ data }) => ({
       hoi: data.hoi || '(đã xoá)',
       at: data.at.toISOString(),
       ten: data.ten,

@@ -10,7 +10,7 @@ interface Wanted {
   fields: readonly string[]
 }
 /** Rows that are taken in without a break. */
-const PART = 2000
+const BATCH_SIZE = 2000
 
 export const readPeriod = onThread(
   import.meta.url,
@@ -19,7 +19,7 @@ export const readPeriod = onThread(
     const rows = documents
       .list(name, { where })
       .map(({ data }) => Object.fromEntries(fields.flatMap((field) => (field in data ? [[field, data[field]]] : []))))
-    for (let at = 0; at < rows.length; at += PART) await tell(rows.slice(at, at + PART))
+    for (let at = 0; at < rows.length; at += BATCH_SIZE) await tell(rows.slice(at, at + BATCH_SIZE))
   },
 )
 

@@ -10,7 +10,7 @@ import { teamDays } from './tools'
 import { workFor } from './work'
 
 /** A day's yield that is so many percent off its week is worth a word. */
-const REMARKABLE = 10
+const REMARKABLE_PERCENT = 10
 
 const groupOf = ({ level, tenPhong }: Asking) => (level === 'congty' ? 'Ban lãnh đạo' : tenPhong)
 
@@ -34,7 +34,7 @@ async function newsFor(who: Asking) {
   if (found?.last) {
     const { day, last, change } = found
     const versus = change ? `, ${change > 0 ? 'tăng' : 'giảm'} ${Math.abs(change)}% so với 7 ngày trước` : ''
-    const muc = change <= -REMARKABLE ? 'cao' : 'thuong'
+    const muc = change <= -REMARKABLE_PERCENT ? 'cao' : 'thuong'
     news.push({ chu: `Sản lượng ${showDay(day)}: ${showNumber(last, 0)} kg quy khô${versus}.`, muc })
   }
   const fresh = workFor(who).ds.filter(({ trangThai, soNgay }) => trangThai === 'mo' && soNgay < 2)

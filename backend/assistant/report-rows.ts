@@ -31,7 +31,7 @@ import { pointDays, teamDays, teamsOf } from './tools'
 
 /** These are read worker by worker, or load by load. */
 const ofOneTeam: Grouping[] = ['cong_nhan', 'xe']
-const LONGEST = 31
+const MAX_DAYS = 31
 
 type Weights = Partial<Record<(typeof LOAI)[number] | 'tong', number>>
 /** One row for each key, in the order in which they came. */
@@ -223,8 +223,8 @@ export async function reportRows(who: Asking, grouping: Grouping, period: Period
     throw new FunctionError('PERMISSION_DENIED', `Anh/chị không có quyền xem số liệu của đội ${period.doi}.`)
   if (ofOneTeam.includes(grouping)) {
     if (teams.size !== 1) throw new FunctionError('INVALID_ARGUMENT', 'Báo cáo này lập cho một đội — hãy chọn đội.')
-    if (daysBetween(period.tu, period.den) >= LONGEST)
-      throw new FunctionError('INVALID_ARGUMENT', `Báo cáo này lập cho tối đa ${LONGEST} ngày.`)
+    if (daysBetween(period.tu, period.den) >= MAX_DAYS)
+      throw new FunctionError('INVALID_ARGUMENT', `Báo cáo này lập cho tối đa ${MAX_DAYS} ngày.`)
   }
   return readers[grouping](who, period, teams)
 }

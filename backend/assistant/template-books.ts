@@ -12,11 +12,11 @@ import { fillSheet, type Filling } from './template-filling'
 import { readLayout } from './template-reading'
 
 /** Bytes that a workbook may unpack to. */
-const UNPACKED = 30 << 20
+const MAX_UNPACKED_BYTES = 30 << 20
 
 async function openBook(base64: string) {
   const book = await newWorkbook()
-  await book.xlsx.load(unpacked(Buffer.from(base64, 'base64'), UNPACKED) as unknown as ArrayBuffer)
+  await book.xlsx.load(unpacked(Buffer.from(base64, 'base64'), MAX_UNPACKED_BYTES) as unknown as ArrayBuffer)
   return book
 }
 

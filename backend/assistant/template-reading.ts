@@ -47,9 +47,9 @@ const named: Record<Grouping, string[]> = {
 }
 const groupings: Grouping[] = ['doi', 'ngay', 'cong_nhan', 'lo', 'xe', 'thu_mua']
 
-const SEARCHED = 40 // rows in which the headings are looked for
-const COLUMNS = 60
-const BELOW = 20 // rows below the data in which totals are looked for
+const HEADING_ROWS = 40 // rows in which the headings are looked for
+const MAX_COLUMNS = 60
+const TOTAL_ROWS = 20 // rows below the data in which totals are looked for
 
 const textAt = (sheet: Worksheet, row: number, column: number) =>
   row < 1 ? '' : sheet.getCell(row, column).text.replace(/\s+/g, ' ').trim()
@@ -100,7 +100,7 @@ const SOME_PERIOD: TitlePeriod = { tu: '1900-01-01', den: '1900-01-02', doi: '' 
 const TOTAL = /^(tong(?! giam doc| cong ty)|cong(?! ty| nhan)|thu mua|mu thu mua)\b/
 
 export function readLayout(sheet: Worksheet, name: string, teams: readonly string[]): TemplateDefinition {
-  const columns = Array.from({ length: Math.min(COLUMNS, sheet.columnCount) }, (_, at) => at + 1)
+  const columns = Array.from({ length: Math.min(MAX_COLUMNS, sheet.columnCount) }, (_, at) => at + 1)
   /** A row above with several texts holds the common headings: "Mủ nước" over "Tươi" and "Quy khô". */
   const isHeading = (row: number) =>
     new Set(columns.map((column) => textAt(sheet, row, column)).filter(Boolean)).size > 1
@@ -111,7 +111,7 @@ export function readLayout(sheet: Worksheet, name: string, teams: readonly strin
     )
   }
   const best = { score: 0, row: 1, nhomTheo: 'doi' as Grouping, heads: [] as string[] }
-  for (let row = 1; row <= Math.min(SEARCHED, sheet.rowCount); row++) {
+  for (let row = 1; row <= Math.min(HEADING_ROWS, sheet.rowCount); row++) {
     const heads = headingsAt(row)
     for (const grouping of groupings) {
       const found = new Set(heads.map((head) => fieldFor(head, grouping)).filter(Boolean))
@@ -164,7 +164,7 @@ export function readLayout(sheet: Worksheet, name: string, teams: readonly strin
   const empty = rows.find((row) => columns.every((column) => !textAt(sheet, row, column)))
   const last = Math.max(first, (total ?? empty ?? sheet.rowCount + 1) - 1)
   const dongDacBiet = rows
-    .filter((row) => row > last && row <= last + BELOW)
+    .filter((row) => row > last && row <= last + TOTAL_ROWS)
     .flatMap((hang) => {
       const loai = kindOf(hang)
       return loai ? { hang, loai } : []

@@ -24,9 +24,9 @@ import { filledBook, layoutsOf } from './template-books'
 import { allTeams } from './tools'
 import { TEMPLATE_FIELDS } from './template-reading'
 
-const ROWS = 5000
+const MAX_ROWS = 5000
 /** Each is a workbook: somebody who needs a new one deletes an old one. */
-const MOST = 30
+const MAX_TEMPLATES = 30
 
 async function opened<Result>(base64: string, open: (book: string) => Promise<Result | undefined>) {
   const size = Buffer.byteLength(base64, 'base64')
@@ -117,7 +117,7 @@ function definitionIn(sent: unknown): TemplateDefinition {
   const { ten, nhomTheo, sheet, hangDuLieu, hangCuoiDuLieu, cot, dongDacBiet, oSo, oChu, ghiChu } = Object(sent) as Data
   const list = (value: unknown) => (Array.isArray(value) ? value.slice(0, 200) : []).map((one) => Object(one) as Data)
   const rowNumber = (value: unknown) =>
-    Number.isInteger(value) && (value as number) >= 1 && (value as number) <= ROWS ? (value as number) : 0
+    Number.isInteger(value) && (value as number) >= 1 && (value as number) <= MAX_ROWS ? (value as number) : 0
   const place = (value: unknown) => (/^[A-Z]{1,3}[1-9]\d{0,3}$/.test(sentText(value)) ? sentText(value) : '')
   const grouping = sentText(nhomTheo) as Grouping
   const first = rowNumber(hangDuLieu)
@@ -161,8 +161,8 @@ async function saveTemplate(who: Asking, sent: Data) {
   const shared = sent.phamVi === 'nhom'
   if (shared && !who.phong)
     throw new FunctionError('FAILED_PRECONDITION', 'Anh/chị chưa thuộc phòng / đội nào để dùng chung mẫu.')
-  if (templatesOf(who, 'uid', who.uid).length >= MOST)
-    throw new FunctionError('FAILED_PRECONDITION', `Mỗi người lưu nhiều nhất ${MOST} mẫu: xoá bớt mẫu cũ.`)
+  if (templatesOf(who, 'uid', who.uid).length >= MAX_TEMPLATES)
+    throw new FunctionError('FAILED_PRECONDITION', `Mỗi người lưu nhiều nhất ${MAX_TEMPLATES} mẫu: xoá bớt mẫu cũ.`)
   const id = newId()
   const record: StoredTemplate = {
     ten: definition.ten,

@@ -27,7 +27,7 @@ export interface Finding {
 }
 
 /** Detail lines that an item carries. */
-const LINES = 60
+const MAX_LINES = 60
 
 /** Leaders see the work of every unit, as far as they open its application; all others that of their own. */
 const sees = (who: Asking, unit: string) =>
@@ -89,7 +89,7 @@ export function storeFindings({ documents }: Backend, kinds: readonly string[], 
       maDonVi: unit,
       so: lines.length,
       moTu: before?.moTu ?? today(),
-      chiTiet: lines.slice(0, LINES),
+      chiTiet: lines.slice(0, MAX_LINES),
       ...(since && { tuNgay: since }),
       ...(until && { denNgay: until }),
       ...(mostly && { noiBat: mostly }),

@@ -228,7 +228,7 @@ async function fileOnDisk(file: string) {
 // ---- every night, beside the data
 
 export const NIGHTLY = 'copies'
-const KEPT = 7
+const KEPT_COPIES = 7
 
 /** Tells of the last copy that was made by hand: it lies elsewhere. */
 const ELSEWHERE = 'elsewhere.json'
@@ -286,10 +286,10 @@ export async function copyNightly(data: string): Promise<CopyNote> {
     if (!noteOf(folder)) await rm(folder, { recursive: true, force: true })
     throw error
   }
-  for (const { folder: old } of (await copiesOf(data)).slice(KEPT)) await rm(old, { recursive: true })
+  for (const { folder: old } of (await copiesOf(data)).slice(KEPT_COPIES)) await rm(old, { recursive: true })
   for (const name of await readdir(join(data, NIGHTLY))) {
     const replaced = Number(/^replaced-.*-(\d+)$/.exec(name)?.[1])
-    if (replaced < Date.now() - KEPT * DAY) await rm(join(data, NIGHTLY, name), { recursive: true })
+    if (replaced < Date.now() - KEPT_COPIES * DAY) await rm(join(data, NIGHTLY, name), { recursive: true })
   }
   await sweep(data, folder)
   return note

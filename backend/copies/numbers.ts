@@ -32,7 +32,7 @@ export function numbersGiven(older: Admin, newer: Admin): Operation[] {
 
 /** Of each collection, the newest; the database takes no larger documents. */
 const MOST_ROWS = 2000
-const LONGEST = 500_000
+const MAX_LENGTH = 500_000
 const LONGEST_NUMBER = 40
 
 /** Numbers, codes and days: by them a page reckons the next number. */
@@ -74,7 +74,7 @@ export function keepLost(newer: Admin | null, lost: Map<string, LostRow[]>): Ope
     lost.set(id, [...(lost.get(id) ?? []), ...data.rows])
   return [...lost].map(([name, all]): Operation => {
     let length = 0
-    const rows = all.slice(0, MOST_ROWS).filter((row) => (length += JSON.stringify(row).length) < LONGEST)
+    const rows = all.slice(0, MOST_ROWS).filter((row) => (length += JSON.stringify(row).length) < MAX_LENGTH)
     return { set: `${LOST_NUMBERS}/${name}`, data: { rows } satisfies LostNumbers }
   })
 }

@@ -9,8 +9,8 @@ import { type CopyNote, databases, lastCopy, noteOf } from './copy'
 
 const DAY = 86_400_000
 /** Less room than this is a matter of days, bytes. */
-const LITTLE = 2e9
-const NOTHING = 2e7
+const LITTLE_ROOM = 2e9
+const NO_ROOM = 2e7
 /** A server that was off for days makes its copy as soon as it is on again: until then nothing has failed. ms */
 const COPIED_WITHIN = 3_600_000
 /** The nightly copy's name among the jobs. */
@@ -69,13 +69,13 @@ export function troublesOf({ free, closed, copy, jobs, now, up, behind, ...state
   return [
     state.older &&
       `Dữ liệu trên máy chủ bị hỏng nên không mở được. Mọi người chỉ xem được bản sao ${showDayTime(state.older)} và không lưu được gì. Cần khôi phục ngay.`,
-    (closed || free < NOTHING) &&
-      (free < NOTHING
+    (closed || free < NO_ROOM) &&
+      (free < NO_ROOM
         ? 'Ổ đĩa máy chủ đã đầy: không lưu được gì. Xoá bớt tệp trên máy chủ hoặc thêm ổ đĩa.'
         : 'Ổ đĩa máy chủ không cho ghi: không lưu được gì. Cần kiểm tra ổ đĩa ngay.'),
     !closed &&
-      free >= NOTHING &&
-      free < LITTLE &&
+      free >= NO_ROOM &&
+      free < LITTLE_ROOM &&
       `Ổ đĩa máy chủ chỉ còn ${size(free)}. Xoá bớt tệp trên máy chủ hoặc thêm ổ đĩa trước khi đầy.`,
     damaged &&
       `Tệp dữ liệu ${damaged} trên máy chủ bị hỏng, một số danh sách không đọc được. Cần khôi phục từ bản sao. ${last}`,
@@ -112,7 +112,7 @@ export function stateSummary({ free, closed, copy, jobs, now, behind, doubt }: S
   const failed = jobs.filter(({ error }) => error)
   const latest = Math.max(0, ...jobs.map(({ endedAt }) => endedAt?.getTime() ?? 0))
   return [
-    `Disk: ${gigabytes(free)} free${closed ? ', BUT NOTHING CAN BE WRITTEN' : free < LITTLE ? ', WHICH IS LITTLE' : ''}`,
+    `Disk: ${gigabytes(free)} free${closed ? ', BUT NOTHING CAN BE WRITTEN' : free < LITTLE_ROOM ? ', WHICH IS LITTLE' : ''}`,
     copy
       ? `Last copy: ${showDayTime(copy.at)}; photos and files ${gigabytes(copy.files)}, ${gigabytes(copy.newFiles)} of them from the last 30 days`
       : 'Last copy: none yet; one is made every night',

@@ -59,12 +59,12 @@ export interface Entry {
 export function entryOf(field: string): Entry | undefined {
   const path = parsePath(field)
   const key = path.at(-1)!
-  if (path.length < 2 || (/^[a-z_]+$/i.test(key) && key.length < ID)) return undefined
+  if (path.length < 2 || (/^[a-z_]+$/i.test(key) && key.length < ID_LENGTH)) return undefined
   const map = path.slice(0, -1)
   return { map: { field: joinPath(map), path: map, descending: false }, key: `${JSON.stringify(key)}:` }
 }
 /** Letters of an id that a page made. */
-const ID = 20
+const ID_LENGTH = 20
 const isOfEntry = ({ columns }: Index) => columns.some(({ field }) => entryOf(field))
 
 /** `sure`: all documents have been looked at. */

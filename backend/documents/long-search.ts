@@ -7,7 +7,7 @@ import type { Kept } from './database'
 /** Path, text and times of a document. */
 export type Row = ConstructorParameters<typeof Kept>
 /** Characters of one part: what comes in one piece is taken in without a break. */
-const PART = 1 << 19
+const PART_LENGTH = 1 << 19
 
 export const longSearch = onThread(
   import.meta.url,
@@ -18,7 +18,7 @@ export const longSearch = onThread(
     for (const document of store.runAsIs(query)) {
       const { path, text, created, updated } = document as Kept
       part.push([path, text, created, updated])
-      if ((length += text.length + 200) < PART) continue
+      if ((length += text.length + 200) < PART_LENGTH) continue
       await tell(part)
       part = []
       length = 0

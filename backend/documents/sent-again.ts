@@ -4,7 +4,7 @@ import { createHash } from 'node:crypto'
 import type { Commit, Store, Write } from './contract'
 
 /** Commits that are remembered. */
-const MOST = 20_000
+const MAX_COMMITS = 20_000
 /** An id that the page's database client has drawn: nobody makes another document with it. */
 const DRAWN = /\/[A-Za-z0-9]{20}$/
 
@@ -27,7 +27,7 @@ export class SentAgain {
       const { time, writeResults, changes } = work()
       if (changes.every(({ path, before }) => !before && DRAWN.test(path)))
         this.added.set(name, { time, writeResults, paths: changes.map(({ path }) => path) })
-      if (this.added.size > MOST) this.added.delete(this.added.keys().next().value!)
+      if (this.added.size > MAX_COMMITS) this.added.delete(this.added.keys().next().value!)
       return { time, writeResults }
     } catch (error) {
       if (earlier && now.every(Boolean)) return earlier

@@ -45,15 +45,15 @@ interface Plan {
 
 const day = 86_400_000_000
 /** Microseconds by which the time in the file is ahead of what pages have been told. */
-const AHEAD = 60_000_000
+const AHEAD_MICROSECONDS = 60_000_000
 /** What others wait for one search, milliseconds. */
-const PATIENCE = 15
+const SEARCH_MS = 15
 /** The others' time between two steps of an index, milliseconds. */
-const REST = 20
+const PAUSE_MS = 20
 /** Who was away while more than this has changed reads the list afresh. */
 const MOST_NEWS = 5000
 /** Rules read whole documents, however little is changed in them: so much more than a letter of a list that is looked through. */
-const JUDGED = 4
+const RULE_EFFORT = 4
 type MayKnow = Parameters<Store['commit']>[2]
 
 const change = (path: string, { before, after }: Draft): Change => ({ path, before, after })
@@ -62,7 +62,7 @@ const lengthOf = (document: StoredDocument | null) => (document instanceof Kept 
 
 /** So many letters more are changed, or judged as they stood. */
 function spend({ effort }: Plan, letters: number) {
-  effort.left -= JUDGED * Math.max(letters, 0)
+  effort.left -= RULE_EFFORT * Math.max(letters, 0)
   if (effort.left < 0) throw new StoreError('INVALID_ARGUMENT', 'One commit changes too many long documents')
 }
 
@@ -164,7 +164,7 @@ class DocumentStore implements Store {
   now() {
     this.last = Math.max(Date.now() * 1000, this.last + 1)
     if (this.last > this.told && !this.database.reading) {
-      this.told = this.last + AHEAD
+      this.told = this.last + AHEAD_MICROSECONDS
       this.unlessFull(() => this.setMeta('time', this.told))
     }
     return this.last
@@ -202,7 +202,7 @@ class DocumentStore implements Store {
   soon(query: Query): Soon {
     const compiled = compileQuery(query)
     this.composites?.meet(compiled)
-    const bound: Bound = { until: performance.now() + PATIENCE }
+    const bound: Bound = { until: performance.now() + SEARCH_MS }
     try {
       return { found: this.search(compiled, bound), wanted: bound.wanted }
     } catch (error) {
@@ -246,7 +246,7 @@ class DocumentStore implements Store {
 
   /** Others go on between them. */
   private async inSteps(steps: Generator) {
-    while (!this.closed && !steps.next().done) await pause(REST)
+    while (!this.closed && !steps.next().done) await pause(PAUSE_MS)
   }
 
   wasDeleted(path: string): boolean {

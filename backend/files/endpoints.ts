@@ -14,7 +14,7 @@ import { headersOf, typeOf } from './types'
 
 const MB = 1024 ** 2
 /** No file is larger: pages send at most 50 MB. */
-const LIMIT = 100 * MB
+const MAX_BYTES = 100 * MB
 /** An answer may get lost: who asks again so soon hears that his file is there. ms */
 const ASKS_AGAIN = 10 * 60_000
 /** Megabytes of one person, who could fill the disk of everybody: 4 GB at once, then a file of 15 MB every minute. */
@@ -124,7 +124,7 @@ export function fileEndpoints(store: FileStore, { verify, rules, get, find, mayO
     caller: Caller | null,
     source: Parameters<FileStore['receive']>[1],
     offset: number,
-    limit = LIMIT,
+    limit = MAX_BYTES,
   ) {
     const sender = caller?.uid ?? ''
     if (!room.has(sender, 0)) throw later('Too many files at once.')
@@ -192,7 +192,7 @@ export function fileEndpoints(store: FileStore, { verify, rules, get, find, mayO
     const about = JSON.parse((await readBody(request)).toString() || '{}') as Record<string, unknown>
     const details = describe({ contentType: request.headers['x-goog-upload-header-content-type'], ...about })
     const rule = check('write', name, caller, { type: typeOf(details.contentType) })
-    if (Number(request.headers['x-goog-upload-header-content-length']) > (rule.limit ?? LIMIT)) throw denied()
+    if (Number(request.headers['x-goog-upload-header-content-length']) > (rule.limit ?? MAX_BYTES)) throw denied()
     const address = new URL(url.pathname, originOf(request))
     address.searchParams.set('name', name)
     address.searchParams.set('upload_id', store.begin(name, { ...details, ...(caller && { sender: caller.uid }) }))

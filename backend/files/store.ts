@@ -51,11 +51,11 @@ const schema = `
 
 const DAY = 86_400_000
 /** An upload that stopped can be taken up again for so long. */
-const PATIENCE = 2 * DAY
+const UPLOAD_MS = 2 * DAY
 
 /** What people write needs little room: files leave it so many bytes, looked for after every so many. */
-const LEFT = 500 << 20
-const STRIDE = 16 << 20
+const FREE_BYTES = 500 << 20
+const CHECK_BYTES = 16 << 20
 
 type Bytes = AsyncIterable<Uint8Array> | Iterable<Uint8Array>
 
@@ -90,7 +90,7 @@ export function openFileStore(folder: string, file: string) {
   try {
     chmodSync(folder, 0o700) // faces are among them
     for (const name of readdirSync(parts)) {
-      if (statSync(join(parts, name)).mtimeMs > Date.now() - PATIENCE) continue
+      if (statSync(join(parts, name)).mtimeMs > Date.now() - UPLOAD_MS) continue
       rmSync(join(parts, name))
       db.prepare('delete from uploads where id = ?').run(name)
     }
@@ -116,9 +116,9 @@ export function openFileStore(folder: string, file: string) {
     try {
       for await (const chunk of source) {
         if (at + chunk.length > limit) throw new TooBig(`More than ${limit} bytes`)
-        if (lasting && at - seen > STRIDE) {
+        if (lasting && at - seen > CHECK_BYTES) {
           const { bavail, bsize } = await statfs(folder)
-          if (bavail * bsize < LEFT) throw noRoom()
+          if (bavail * bsize < FREE_BYTES) throw noRoom()
           seen = at
         }
         for (let done = 0; done < chunk.length;)

@@ -19,7 +19,7 @@ import {
 } from './registry'
 
 /** Bytes of a request, and of one to a function that strangers, or accounts that anybody can make, may call. */
-const LARGEST = 25 << 20
+const MAX_BYTES = 25 << 20
 const LARGEST_UNKNOWN = 1 << 16
 const open: RegisteredFunction['owner'][] = [everybody, anyAccount]
 const address = /^(\/[\w-]+\/([a-z]+-[a-z]+\d))\/([\w-]+)$/
@@ -88,7 +88,7 @@ export async function openFunctions(backend: Backend): Promise<Service> {
         }
         const gone = new AbortController()
         response.once('close', () => gone.abort())
-        const body = await readBody(request, open.includes(entry.owner) ? LARGEST_UNKNOWN : LARGEST)
+        const body = await readBody(request, open.includes(entry.owner) ? LARGEST_UNKNOWN : MAX_BYTES)
         const tooMuch = () => new FunctionError('RESOURCE_EXHAUSTED', 'Máy chủ đang bận, vui lòng thử lại sau ít phút.')
         const read = () => parse(entry, request, body)
         const call = {

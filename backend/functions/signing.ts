@@ -38,11 +38,11 @@ export const addressesOf = ({ phone, email, personalEmail }: Partial<Personnel>)
   [...phonesIn(phone), mailbox(email), mailbox(personalEmail)].filter(Boolean)
 
 /** Letters of a field that says who signs. */
-const LONGEST = 300
+const MAX_LENGTH = 300
 /** Such a field may be sent as a list, or hold several: nobody knows which of them the service takes. */
 function partsOf(...fields: unknown[]) {
   const told = fields.map((field) => JSON.stringify(field ?? ''))
-  if (told.some(({ length }) => length > LONGEST))
+  if (told.some(({ length }) => length > MAX_LENGTH))
     throw new FunctionError('INVALID_ARGUMENT', 'Số điện thoại, email hoặc CCCD quá dài.')
   return told.flatMap((one) => one.split(/[",;/[\]{}:]+/)).filter(Boolean)
 }
@@ -78,7 +78,7 @@ function checkSigner({ caller: { uid }, backend }: Call, input: Data) {
     )
 }
 
-const LARGEST = 20 << 20
+const MAX_BYTES = 20 << 20
 const TOO_LARGE = 'Tệp PDF lớn hơn 20 MB.'
 
 /**
@@ -88,7 +88,7 @@ const TOO_LARGE = 'Tệp PDF lớn hơn 20 MB.'
 async function withFile({ files }: Backend, service: SigningService, input: Data) {
   const stored = !input.uploadId && typeof input.pdfUrl === 'string' ? files.findByUrl(input.pdfUrl) : null
   // Ten of 100 MB, as texts, would fill the server's memory.
-  if (stored && stored.size > LARGEST) throw new FunctionError('INVALID_ARGUMENT', TOO_LARGE)
+  if (stored && stored.size > MAX_BYTES) throw new FunctionError('INVALID_ARGUMENT', TOO_LARGE)
   const bytes = stored && (await files.get(stored.name))?.bytes
   if (!bytes) return { sent: input }
   const { pdfUrl: _, pdfBase64: __, ...rest } = input
@@ -171,6 +171,6 @@ plainRequest('signedPdf', everybody, async (call) => {
 
 plainRequest('uploadPdf', { check: (call) => void linked(call, 'signingUploads') }, async (call) => {
   const id = linked(call, 'signingUploads')
-  if (call.body.length > LARGEST) throw new FunctionError('INVALID_ARGUMENT', TOO_LARGE)
+  if (call.body.length > MAX_BYTES) throw new FunctionError('INVALID_ARGUMENT', TOO_LARGE)
   await call.backend.files.put(uploadedFile(id), call.body, 'application/pdf')
 })

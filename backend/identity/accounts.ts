@@ -50,14 +50,14 @@ interface Row {
 
 const HOUR = 3_600_000
 /** Sign-ins to one account within a quarter of an hour before one is right: of one sender, and of all together. */
-const GUESSES = 20
+const MAX_GUESSES = 20
 const ALL_GUESSES = 100
 /** An account is made so soon after it was announced. */
 const ANNOUNCED = HOUR / 12
 const MOST_EXPECTED = 5000
 const LETTERS_AN_HOUR = 5
 /** A device that was not used for so long signs in again; each renewal begins anew. */
-const SESSION = 60 * 24 * HOUR
+const SESSION_MS = 60 * 24 * HOUR
 
 const random = (bytes: number) => randomBytes(bytes).toString('base64url')
 const digest = (code: string) => createHash('sha256').update(code).digest('base64url')
@@ -174,7 +174,7 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     return hash ? saveAndTell(next, change.passwordBy) : save(next)
   }
 
-  const guesses = new Pace(GUESSES, HOUR / 4 / GUESSES)
+  const guesses = new Pace(MAX_GUESSES, HOUR / 4 / MAX_GUESSES)
   const allGuesses = new Pace(ALL_GUESSES, HOUR / 4 / ALL_GUESSES)
   const wrong = openGuesses()
   const letters = [new Pace(1, HOUR / 60), new Pace(LETTERS_AN_HOUR, HOUR / LETTERS_AN_HOUR)]
@@ -261,7 +261,7 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     const row = find(payload.sub)
     if (!row || row.session !== payload.session) throw new IdentityError('TOKEN_EXPIRED')
     if (row.disabled) throw new IdentityError('USER_DISABLED')
-    const end = use ? Number(payload.iat) * 1000 + SESSION : Number(payload.exp) * 1000
+    const end = use ? Number(payload.iat) * 1000 + SESSION_MS : Number(payload.exp) * 1000
     if (end <= Date.now()) throw new IdentityError('TOKEN_EXPIRED')
     return { account: accountOf(row), since: row.since, signedIn: Number(payload.auth_time) }
   }

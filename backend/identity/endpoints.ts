@@ -9,14 +9,14 @@ import { type Account, IdentityError } from './contract'
 type Body = Record<string, unknown>
 
 /** Seconds after which a new password or a deletion wants the password again. */
-const RECENT = 300
+const RECENT_SECONDS = 300
 
 /** Milliseconds in which whoever makes an account takes it back, when the person's record could not be stored. */
 const TAKEN_BACK = 10 * 60_000
 
 /** Bytes of a request, and signs of one text in it. */
-const LARGEST = 32_768
-const LONGEST = 4096
+const MAX_BYTES = 32_768
+const MAX_LENGTH = 4096
 
 /** For each sender; an administrator's page may make the accounts of a whole team. */
 const signUps = new Pace(30, 3000)
@@ -24,7 +24,7 @@ const letters = new Pace(30, 60_000)
 
 function text(value: unknown) {
   if (typeof value !== 'string') return ''
-  if (value.length > LONGEST) throw new IdentityError('INVALID_REQUEST')
+  if (value.length > MAX_LENGTH) throw new IdentityError('INVALID_REQUEST')
   return value
 }
 
@@ -36,7 +36,7 @@ const session = (accounts: Accounts, account: Account, signedIn?: number) => ({
 })
 
 function recent({ signedIn }: { signedIn: number }) {
-  if (Date.now() / 1000 - signedIn > RECENT) throw new IdentityError('CREDENTIAL_TOO_OLD_LOGIN_AGAIN')
+  if (Date.now() / 1000 - signedIn > RECENT_SECONDS) throw new IdentityError('CREDENTIAL_TOO_OLD_LOGIN_AGAIN')
 }
 
 function keepPace(pace: Pace, sender: string) {
@@ -147,7 +147,7 @@ export async function answerIdentity(
   const [, host, , call = ''] = url.pathname.split('/')
   if (host !== 'identitytoolkit.googleapis.com' && host !== 'securetoken.googleapis.com') return false
   try {
-    const body = (await readBody(request, LARGEST)).toString()
+    const body = (await readBody(request, MAX_BYTES)).toString()
     if (host.startsWith('securetoken')) {
       sendJson(response, 200, renew(accounts, new URLSearchParams(body), senderOf(request)))
       return true

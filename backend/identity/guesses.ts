@@ -3,9 +3,9 @@
 // those where its owner has been.
 import { Pace } from '#backend/pace'
 
-const TRIES = 5
-const EVERYWHERE = 25
-const PAUSE = 15 * 60_000
+const MAX_TRIES = 5
+const MAX_TRIES_OF_ALL = 25
+const PAUSE_MS = 15 * 60_000
 const MOST_NAMES = 50_000
 /** A telephone gets another address each time it changes the network. */
 const MOST_PLACES = 50
@@ -14,8 +14,8 @@ const MOST_PLACES = 50
  * Of one sender for all names together: a whole shift signs in behind one address, and some of them mistype. Each mistake
  * counts twice, at the sign-in and when the page tells of it.
  */
-const AT_ONCE = 200
-const EVERY = 5000
+const BURST = 200
+const INTERVAL_MS = 5000
 
 /** All senders together. */
 const ALL = ''
@@ -28,12 +28,12 @@ interface Tries {
 export function openGuesses() {
   /** By name, also of accounts that don't exist: strangers must not learn which do. Then by sender. */
   const wrong = new Map<string, Map<string, Tries>>()
-  const bySender = new Pace(AT_ONCE, EVERY)
+  const bySender = new Pace(BURST, INTERVAL_MS)
   /** By name: from where the owner signed in, or went on working. */
   const home = new Map<string, Set<string>>()
   const isHome = (name: string, sender: string) => !!home.get(name)?.has(sender)
   const places = (name: string, sender: string) => (isHome(name, sender) ? [sender] : [sender, ALL])
-  const most = (place: string) => (place === ALL ? EVERYWHERE : TRIES)
+  const most = (place: string) => (place === ALL ? MAX_TRIES_OF_ALL : MAX_TRIES)
 
   return {
     isHome,
@@ -59,11 +59,11 @@ export function openGuesses() {
       if (wrong.size > MOST_NAMES) wrong.delete(wrong.keys().next().value!) // the oldest
       const tried = wrong.get(name) ?? new Map<string, Tries>()
       wrong.set(name, tried)
-      let left = TRIES
+      let left = MAX_TRIES
       for (const place of places(name, sender)) {
         const before = tried.get(place)
         const count = (before && before.until > now ? before.count : 0) + 1
-        tried.set(place, { count, until: now + PAUSE })
+        tried.set(place, { count, until: now + PAUSE_MS })
         left = Math.min(left, most(place) - count)
       }
       return left

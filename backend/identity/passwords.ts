@@ -4,7 +4,7 @@ import { randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
 import { IdentityError } from './contract'
 
 /** Of the four threads that the process has. */
-const AT_ONCE = 2
+const PARALLEL = 2
 /** How many may wait for one account, and for all names without one; more are refused at once, which costs nothing. */
 const LONGEST_LINE = 50
 
@@ -24,7 +24,7 @@ let waitingStrangers = 0
 function next() {
   const line = known.size ? known : strangers
   const [key, jobs] = line.entries().next().value ?? []
-  if (key === undefined || !jobs || running >= AT_ONCE) return
+  if (key === undefined || !jobs || running >= PARALLEL) return
   const job = jobs.shift()!
   line.delete(key)
   if (jobs.length) line.set(key, jobs) // to the end

@@ -135,13 +135,13 @@ export interface JobRun {
   error?: string | null
 }
 /** A start so far ahead was noted by a clock that was wrong, ms. */
-const AHEAD = 60_000
+const WRONG_CLOCK_MS = 60_000
 
 /**
  * A clock that has leapt ahead would at once clear away a year of photos, and end roles and contracts. Where nothing was stored
  * for so long, timed work waits until somebody can have looked at the clock. ms
  */
-const LEAP = 31 * day
+const LEAP_MS = 31 * day
 const LOOKED_AT = 2 * day
 const CLOCK = `${RUNS}/clock`
 export interface ClockInDoubt {
@@ -284,13 +284,13 @@ export async function startJobs(backend: Backend): Promise<Jobs> {
     const before = seen
     seen = Math.max(now, before) // one that fell behind leaps when it is put right
     try {
-      if (before && now - before > LEAP) {
+      if (before && now - before > LEAP_MS) {
         const until = new Date(now + LOOKED_AT)
         documents.set(CLOCK, { before: new Date(before), since: new Date(now), until } satisfies ClockInDoubt)
       }
       const doubt = clockInDoubt(backend)
       if (!doubt) return true
-      if (now >= +doubt.since - AHEAD && now < +doubt.until) return false
+      if (now >= +doubt.since - WRONG_CLOCK_MS && now < +doubt.until) return false
       documents.delete(CLOCK) // it was put right, or nobody had to
       return true
     } catch (error) {
@@ -311,7 +311,7 @@ export async function startJobs(backend: Backend): Promise<Jobs> {
       if (!sure && !byAnyClock.has(name)) continue
       const last = started.get(name) ?? noted(name)
       if (!last && isNew) note(name, { startedAt: new Date() }) // counts from the first start
-      else if ((!last || last < due(now) || last > now + AHEAD) && !busy.has(name))
+      else if ((!last || last < due(now) || last > now + WRONG_CLOCK_MS) && !busy.has(name))
         follow(runJob(name), `The job "${name}"`)
     }
   }

@@ -13,10 +13,10 @@ import { nodeAt, treeOfLeaves, hashOf, leavesOf, LiveError, MOST_VALUES, withNod
 export type * from './contract'
 
 /** Largest message of a page (bytes): the values here are small, and whoever reaches the port may send one. */
-const LARGEST = 1 << 18
+const MAX_BYTES = 1 << 18
 /** Bytes that may wait for a page. */
 const MOST_UNSENT = 10 << 20
-const SILENCE = 150_000
+const SILENCE_MS = 150_000
 /** What one account's windows may take of everybody's time when a value changes: ms. A head of a unit takes one. */
 const MOST_TELLING = 100
 /** Sockets of one sender before anybody signs in at them, and of one account over all its tabs and devices. */
@@ -110,7 +110,7 @@ export function openLive({ file, verify, rules, get, find, mayOf }: LiveOptions)
     },
   }
 
-  const sockets = new WebSocketServer({ noServer: true, maxPayload: LARGEST, allowSynchronousEvents: false })
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_BYTES, allowSynchronousEvents: false })
   /** By sender, then by account. */
   const open = new Map<string, number>()
   function enter(key: string) {
@@ -142,7 +142,7 @@ export function openLive({ file, verify, rules, get, find, mayOf }: LiveOptions)
     })
     sessions.set(session, socket)
     // A telephone that lost its network says no goodbye; pages speak every 45 seconds. Strangers have nothing to say.
-    const silence = setTimeout(() => socket.terminate(), SILENCE).unref()
+    const silence = setTimeout(() => socket.terminate(), SILENCE_MS).unref()
     socket.on('message', (data) => {
       if (place !== sender) silence.refresh()
       try {
@@ -172,7 +172,7 @@ export function openLive({ file, verify, rules, get, find, mayOf }: LiveOptions)
       result = live.read(parts)
     } else {
       if (!callerOf(token)) throw denied() // nobody unknown has a body read
-      const body = (await readBody(request, LARGEST)).toString()
+      const body = (await readBody(request, MAX_BYTES)).toString()
       const value: unknown = method === 'DELETE' ? null : JSON.parse(body)
       if (method === 'PUT' || method === 'DELETE') {
         live.checkWrites([{ parts, value }], token)

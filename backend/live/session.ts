@@ -43,11 +43,11 @@ interface Body {
 }
 
 /** Places that one page may follow: the heads of a unit follow each of their guards. */
-const MOST = 300
+const MAX_LISTENERS = 300
 /** Places that one write may change, and wishes for the end of a page. */
 const MOST_PLACES = 100
 /** Signs of one message in pieces. */
-const LONGEST = 1 << 18
+const MAX_LENGTH = 1 << 18
 
 /** Several places below one, each by its path. */
 export function mergeOf(parts: string[], value: unknown): Wish[] {
@@ -100,7 +100,7 @@ export class LiveSession {
     }
     this.frames.push(text)
     this.gathered += text.length
-    if (this.gathered > LONGEST) throw new LiveError('invalid_data', 'Too long')
+    if (this.gathered > MAX_LENGTH) throw new LiveError('invalid_data', 'Too long')
     if (this.frames.length < this.awaited) return
     this.gathered = 0
     const whole = this.frames.join('')
@@ -147,7 +147,7 @@ export class LiveSession {
         tree.checkRead(parts, this.token)
         this.forget(parts, body.t)
         const listener: Listener = { parts, ...(body.q && { query: body.q, tag: body.t }) }
-        if (this.listeners.length >= MOST) throw new LiveError('unavailable', 'Too many places at once')
+        if (this.listeners.length >= MAX_LISTENERS) throw new LiveError('unavailable', 'Too many places at once')
         this.tell(listener) // first: a query that cannot be answered stays nowhere
         this.listeners.push(listener)
         return

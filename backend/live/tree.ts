@@ -18,14 +18,14 @@ const isBranch = (node: unknown): node is Branch => typeof node === 'object' && 
 const branch = (from?: Branch): Branch => Object.assign(Object.create(null) as Branch, from) // keys like __proto__ are data
 
 /** Signs of a path; its parts, and the levels of a value. */
-const LONGEST = 4096
-const DEEPEST = 32
+const MAX_LENGTH = 4096
+const MAX_DEPTH = 32
 /** Values of one write. */
 export const MOST_VALUES = 1000
 
 export function pathParts(path: string) {
-  const parts = path.length > LONGEST ? [] : path.split('/').filter(Boolean)
-  if (path.length > LONGEST || parts.length > DEEPEST) throw new LiveError('invalid_path', 'Too deep')
+  const parts = path.length > MAX_LENGTH ? [] : path.split('/').filter(Boolean)
+  if (path.length > MAX_LENGTH || parts.length > MAX_DEPTH) throw new LiveError('invalid_path', 'Too deep')
   for (const part of parts) if (/[.#$[\]\p{Cc}]/u.test(part)) throw new LiveError('invalid_path', `Not a path: ${path}`)
   return parts
 }
@@ -45,7 +45,7 @@ export function withNode(node: Node, [key, ...rest]: string[], value: Node): Nod
 
 /** What a page sent, as it is kept. `old` is what stood there: counters add to it. `room` goes down with each value. */
 export function toLive(raw: unknown, old: Node, now: number, room: { values: number }, level = 0): Node {
-  if (level > DEEPEST || --room.values < 0) throw new LiveError('invalid_data', 'Too much at once')
+  if (level > MAX_DEPTH || --room.values < 0) throw new LiveError('invalid_data', 'Too much at once')
   if (raw === null || raw === undefined) return null
   if (typeof raw === 'string' || typeof raw === 'boolean' || (typeof raw === 'number' && Number.isFinite(raw)))
     return raw

@@ -47,7 +47,7 @@ export async function cameraDevices(): Promise<CameraDevice[]> {
 }
 
 /** Minutes after which a camera of the stand-in sleeps again. */
-const AWAKE = 3
+const AWAKE_MINUTES = 3
 const woken = new Map<string, number>()
 
 /** Wakes the camera where that is needed and takes a picture. */
@@ -56,7 +56,7 @@ export async function takePicture(camera: Omit<CameraDevice, 'ten'> & { ten?: st
   if (cloud()) return (await askCloud('snapshot', { serial, kenh })) as CameraPicture
   onlyInSample('Dịch vụ camera')
   const now = new Date()
-  const daDanhThuc = now.getTime() - (woken.get(serial) ?? 0) > AWAKE * 60_000
+  const daDanhThuc = now.getTime() - (woken.get(serial) ?? 0) > AWAKE_MINUTES * 60_000
   woken.set(serial, now.getTime())
   const picture = samplePicture(camera.ten || serial, now)
   return { url: `data:image/svg+xml,${encodeURIComponent(picture)}`, chupLuc: now.toISOString(), daDanhThuc }

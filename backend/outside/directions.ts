@@ -13,11 +13,11 @@ import type { LngLat, Route } from '#danduong/routing/route'
 import { inRegion } from '#utils/map/geo'
 
 const PATH = '/directions/v5/mapbox/driving/'
-const SPEED = 35 / 3.6
+const METRES_PER_SECOND = 35 / 3.6
 /** Roads of the first route cost so much more when a second one is looked for … */
-const AVOIDED = 3
+const AVOIDED_FACTOR = 3
 /** … which is offered when it is not longer than this. */
-const DETOUR = 1.7
+const MAX_DETOUR = 1.7
 
 let roads: RoadGraph | undefined
 const readRoads = () =>
@@ -29,7 +29,7 @@ const readRoads = () =>
 
 function routeOf(coordinates: LngLat[]): Route {
   const { offlineKind: _, ...route } = routeAlong(coordinates, 'osm')
-  const duration = (metres: number) => Math.round(metres / SPEED)
+  const duration = (metres: number) => Math.round(metres / METRES_PER_SECOND)
   const steps = route.legs[0]!.steps.map((step) => ({ ...step, duration: duration(step.distance) }))
   return { ...route, duration: duration(route.distance), legs: [{ steps }] }
 }
@@ -44,13 +44,13 @@ export function sampleRoutes(from: LngLat, to: LngLat): Route[] {
   const driven = new Set(first.coordinates.map(String))
   const isDriven = (node: number) => driven.has(String(roads!.nodes[node]))
   const _adj = roads._adj.map((ways, node) =>
-    ways.map((way) => (isDriven(node) && isDriven(way.to) ? { ...way, w: way.w * AVOIDED } : way)),
+    ways.map((way) => (isDriven(node) && isDriven(way.to) ? { ...way, w: way.w * AVOIDED_FACTOR } : way)),
   )
   const second = routeOnGraph({ ...roads, _adj }, from, to)
   const other =
     second &&
     String(second.coordinates) !== String(first.coordinates) &&
-    lineLength(second.coordinates) < first.distance * DETOUR
+    lineLength(second.coordinates) < first.distance * MAX_DETOUR
   return [first, ...(other ? [second] : [])].map(({ coordinates }) => routeOf(line(coordinates)))
 }
 

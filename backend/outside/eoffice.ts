@@ -41,8 +41,8 @@ async function ask(address: string, body: object) {
 }
 
 /** Words of the search that must stand in a letter's subject. */
-const ENOUGH = 0.6
-const MOST = 50
+const LEAST_SCORE = 0.6
+const MAX_LETTERS = 50
 
 /**
  * Letters by their subject, the best match first. `EOFFICE_ADDRESS` answers `{ tim }` at `/tim` with such a list, for the
@@ -62,9 +62,9 @@ export async function searchLetters(backend: Backend, tim: string): Promise<EOff
     return { letter: { ...letter, ...(file && { link: backend.files.url(file) ?? '' }) }, score }
   })
   return scored
-    .filter(({ score }) => score >= ENOUGH)
+    .filter(({ score }) => score >= LEAST_SCORE)
     .sort((a, b) => b.score - a.score)
-    .slice(0, MOST)
+    .slice(0, MAX_LETTERS)
     .map(({ letter }) => letter)
 }
 

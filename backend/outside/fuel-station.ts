@@ -181,8 +181,8 @@ export const sampleCards: (StationCard & { rfid: string })[] = customers
 const tanks = customers.flatMap(([, vehicles]) => vehicles.map(([, , most]) => most))
 
 const FIRST_DAY = '2025-01-01'
-const LOW = 2500
-const DELIVERY = 12_000
+const LOW_LITRES = 2500
+const DELIVERY_LITRES = 12_000
 
 function fillsOf(day: string): (StationFill & { loaiId: number })[] {
   const next = dice(Number(day.replaceAll('-', '')))
@@ -214,8 +214,8 @@ function history(until: string) {
       voi[cot] = round((voi[cot] ?? 0) + lit, 2)
     }
     for (const { id, ten } of types.slice(0, 2))
-      if (stock[id]! < LOW) {
-        const lit = id === 1 ? DELIVERY : DELIVERY / 3
+      if (stock[id]! < LOW_LITRES) {
+        const lit = id === 1 ? DELIVERY_LITRES : DELIVERY_LITRES / 3
         stock[id]! += lit
         vouchers.unshift({ ngay: day, laNhap: true, lit, ten, ghiChu: 'Xe bồn giao tại trạm' })
       }

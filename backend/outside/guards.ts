@@ -7,9 +7,9 @@ import { metresBetween, type Point } from '#utils/map/geo'
 import { round } from '#utils/numbers'
 
 const HOUR = 3_600_000
-const KM = 1 / 111.2
+const DEGREES_PER_KM = 1 / 111.2
 /** Metres a second. */
-const PACE = 1.1
+const METRES_PER_SECOND = 1.1
 
 export interface Round {
   /** Corners of the way, and how long the guard rests at each, in ms. */
@@ -22,7 +22,7 @@ export interface Round {
 export function roundOf(number: number, { lat, lng }: Point): Round {
   const chance = dice(number * 7919)
   const corners = Array.from({ length: 9 }, (_, at) => {
-    const [angle, far] = [(at / 9) * 2 * Math.PI, (0.35 + chance() * 0.9) * KM]
+    const [angle, far] = [(at / 9) * 2 * Math.PI, (0.35 + chance() * 0.9) * DEGREES_PER_KM]
     const rest = chance() < 0.4 ? (6 + chance() * 18) * 60_000 : 0
     return { lat: lat + far * Math.cos(angle), lng: lng + far * Math.sin(angle), rest }
   })
@@ -38,7 +38,7 @@ export function placeAt({ corners }: Round, since: number): Point & { moving: bo
     if (left < from.rest) return { lat: from.lat, lng: from.lng, moving: false, metres }
     left -= from.rest
     const length = metresBetween(from, to)
-    const takes = (length / PACE) * 1000
+    const takes = (length / METRES_PER_SECOND) * 1000
     if (left < takes) {
       const part = left / takes
       const between = (one: number, other: number) => one + (other - one) * part

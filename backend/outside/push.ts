@@ -44,7 +44,7 @@ async function accessToken({ client_email, private_key, token_uri }: ServiceAcco
   return token.text
 }
 
-const KEPT = 20
+const MAX_KEPT = 20
 
 /** Pages listen here where no push service reaches them. */
 function putInInboxes({ documents }: Backend, { to, title, body, data }: Push) {
@@ -52,7 +52,7 @@ function putInInboxes({ documents }: Backend, { to, title, body, data }: Push) {
     const { messages = [] } = documents.get<PushInbox>(`${PUSH_INBOX}/${uid}`) ?? {}
     const at = Math.max(Date.now(), (messages.at(-1)?.at ?? 0) + 1) // pages remember how far they have read
     const message = { id: newId(), at, notification: { title, body }, data: data ?? {} }
-    documents.set(`${PUSH_INBOX}/${uid}`, { messages: [...messages, message].slice(-KEPT) })
+    documents.set(`${PUSH_INBOX}/${uid}`, { messages: [...messages, message].slice(-MAX_KEPT) })
   }
 }
 

@@ -3,7 +3,7 @@ import type { Call } from '#backend/functions/registry'
 import { FunctionError, sentText } from '#backend/functions/registry'
 import { signingService } from './signing'
 
-const LARGEST = 50 << 20
+const MAX_BYTES = 50 << 20
 
 /** Of the functions, for the server itself: it may not know the name by which people reach it. */
 export const ownBase = ({ backend, base }: Pick<Call, 'backend' | 'base'>) => backend.url + new URL(base).pathname
@@ -17,7 +17,7 @@ export async function signedCopy(call: Pick<Call, 'backend' | 'base'>, jobId: st
   const response = await fetch(signedPdfUrl)
   const bytes = response.ok ? Buffer.from(await response.arrayBuffer()) : undefined
   if (!bytes) throw new FunctionError('UNAVAILABLE', `Không tải được tệp đã ký (HTTP ${response.status}).`)
-  if (bytes.length > LARGEST || bytes.subarray(0, 5).toString() !== '%PDF-')
+  if (bytes.length > MAX_BYTES || bytes.subarray(0, 5).toString() !== '%PDF-')
     throw new FunctionError('UNAVAILABLE', 'Tệp đã ký không phải là PDF.')
   return bytes
 }

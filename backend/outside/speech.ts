@@ -22,19 +22,19 @@ export async function speechOf(text: string, signal?: AbortSignal): Promise<stri
 }
 
 /** The program's sound: 16 bits, one channel, so many samples a second, behind a head of 44 bytes. */
-const SAMPLES = 22_050
-const HEAD = 44
+const SAMPLE_RATE = 22_050
+const HEAD_BYTES = 44
 
 async function readHere(text: string, signal?: AbortSignal) {
   const voice = spawn('espeak-ng', ['-v', 'vi+f2', '-s', '160', '--stdin', '--stdout'], { signal })
   const failed = new Promise<never>((_, fail) => voice.on('error', () => fail(refused())))
   voice.stdin.on('error', () => {}) // it is told above
   voice.stdin.end(text)
-  const sound = (await Promise.race([buffer(voice.stdout), failed])).subarray(HEAD)
+  const sound = (await Promise.race([buffer(voice.stdout), failed])).subarray(HEAD_BYTES)
   if (!sound.length) throw refused()
   const samples = new Int16Array(sound.length >> 1)
   for (let i = 0; i < samples.length; i++) samples[i] = sound.readInt16LE(i * 2)
-  const encoder = new Mp3Encoder(1, SAMPLES, 32)
+  const encoder = new Mp3Encoder(1, SAMPLE_RATE, 32)
   return Buffer.concat([encoder.encodeBuffer(samples), encoder.flush()].map((part) => Buffer.from(part))).toString(
     'base64',
   )

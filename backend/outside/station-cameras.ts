@@ -60,13 +60,13 @@ const sampleCameras: CameraHere[] = Object.keys(stations).flatMap((tag) => [
 const FILMED = 'xa'
 
 /** An image element sends no token: who may watch gets an address that holds for some minutes. */
-const TICKET = 10 * 60_000
+const TICKET_MS = 10 * 60_000
 const tickets = new Map<string, { tag: string; cam: string; until: number }>()
 function newTicket(tag: string, cam: string) {
   const now = Date.now()
   for (const [old, { until }] of tickets) if (until < now) tickets.delete(old)
   const ticket = randomBytes(18).toString('base64url')
-  tickets.set(ticket, { tag, cam, until: now + TICKET })
+  tickets.set(ticket, { tag, cam, until: now + TICKET_MS })
   return ticket
 }
 

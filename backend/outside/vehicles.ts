@@ -93,9 +93,9 @@ function drive({ nodes, ways }: Roads, from: number, to: number): Position[] {
 }
 
 /** Metres a second, and the minutes in which latex is loaded. */
-const SPEED = 7
-const LOADING = 14
-const STOPS = 4
+const METRES_PER_SECOND = 7
+const LOADING_MINUTES = 14
+const MAX_STOPS = 4
 
 function sampleRoutes({ documents }: Backend, day: string, now: number) {
   const stops = documents.list<ReceptionPlace>(RECEPTION_PLACES).flatMap(({ data }) =>
@@ -113,19 +113,19 @@ function sampleRoutes({ documents }: Backend, day: string, now: number) {
     const chance = dice(seed * 31 + order)
     if (chance() < 0.15) return [] // has a day off
     const own = stops.filter(({ team }) => team === teams[order % teams.length])
-    const tour = own.sort(() => chance() - 0.5).slice(0, STOPS)
+    const tour = own.sort(() => chance() - 0.5).slice(0, MAX_STOPS)
     let clock = Date.parse(`${day}T06:30:00+07:00`) + Math.round(chance() * 40) * 60_000
     let here = nearest(tour[0]!)
     const points: RoutePoint[] = []
     const mark = ([lng = 0, lat = 0]: Position) => points.push({ lat: round(lat, 6), lng: round(lng, 6), t: clock })
     mark(map.nodes[here]!)
     for (const stop of [...tour.slice(1), tour[0]!]) {
-      clock += LOADING * 60_000
+      clock += LOADING_MINUTES * 60_000
       mark(map.nodes[here]!)
       const next = nearest(stop)
       for (const position of drive(map, here, next)) {
         const last = points.at(-1)!
-        clock += Math.round((metresBetween(last, pointAt(position)) / SPEED) * 1000)
+        clock += Math.round((metresBetween(last, pointAt(position)) / METRES_PER_SECOND) * 1000)
         mark(position)
       }
       here = next

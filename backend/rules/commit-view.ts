@@ -31,7 +31,7 @@ function byValue(documents: Iterable<StoredDocument>, field: string, operator: '
   return holding
 }
 /** Questions of one commit that take as long as reading all documents: of 20,000 lots a second. */
-const OFTEN = 300
+const MAX_QUESTIONS = 300
 
 export class CommitView {
   /** What has been read, once each. */
@@ -130,7 +130,7 @@ export class CommitView {
     const key = `${collection} ${field}`
     const list = this.lists.get(key) ?? { asked: 0 }
     this.lists.set(key, list)
-    if (++list.asked > OFTEN) list.found ??= byValue(this.store.run(toQuery(collection, {})), field, operator)
+    if (++list.asked > MAX_QUESTIONS) list.found ??= byValue(this.store.run(toQuery(collection, {})), field, operator)
     const found = list.found
       ? (list.found.get(textOf(toValue(wanted))) ?? [])
       : this.store.run(toQuery(collection, { where: [where] }))

@@ -8,10 +8,10 @@ import { isOfKind } from './kinds'
 const isOwn = ({ caller, rest }: LiveAsk) => rest[0] === caller!.uid
 
 /** Letters of an entry. */
-const LARGEST = 5000
+const MAX_LENGTH = 5000
 /** The boards of those who watch show all entries: one odd value would stop them. */
 const isReadable = (branch: string, next: Live | null) =>
-  next === null || (typeof next === 'object' && JSON.stringify(next).length <= LARGEST && isOfKind(branch, next))
+  next === null || (typeof next === 'object' && JSON.stringify(next).length <= MAX_LENGTH && isOfKind(branch, next))
 
 /** By account: everybody writes the own entry only. */
 const reports = (branch: string): LiveRule => ({

@@ -5,13 +5,13 @@ import type { Rules } from './index'
 import { changed, isLight, isPartner, seesAll } from './people'
 
 /** Entries of one person: nobody buries among them what he has done. A page of weeks without a line brings some hundred. */
-const AT_ONCE = 3000
+const BURST = 3000
 
 export const rules: Rules = {
   // Written once, by whoever did it. What was done before anybody had signed in names who sends it. A page that heard no
   // answer sends an entry again.
   auditLogs: {
-    pace: new Pace(AT_ONCE, 10_000),
+    pace: new Pace(BURST, 10_000),
     read: seesAll,
     write: (ask) => {
       const { caller, doc, next, id } = ask

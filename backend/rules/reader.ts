@@ -11,7 +11,7 @@ export const readerFor = (documents: Pick<Backend['documents'], 'get' | 'store'>
   earlier: ((name, ...where) => documentsWith(documents.store, name, ...where)) as Find,
 })
 
-const AT_ONCE = 30 // values of one `in`
+const VALUES_PER_QUERY = 30 // values of one `in`
 /** Documents whose field has one of these values, however many there are. */
 export function findByValues<Row>(
   { earlier }: Pick<Reader, 'earlier'>,
@@ -20,7 +20,7 @@ export function findByValues<Row>(
   values: readonly string[],
 ) {
   const found: Row[] = []
-  for (let at = 0; at < values.length; at += AT_ONCE)
-    found.push(...(earlier(name, field, 'in', values.slice(at, at + AT_ONCE)) as Row[]))
+  for (let at = 0; at < values.length; at += VALUES_PER_QUERY)
+    found.push(...(earlier(name, field, 'in', values.slice(at, at + VALUES_PER_QUERY)) as Row[]))
   return found
 }

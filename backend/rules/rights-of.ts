@@ -49,14 +49,14 @@ import { ALL, hasRight, type Rights } from '#utils/account/rights'
 import { documentId, plainCode } from '#utils/text'
 import { placeIds, type Reader } from './place-ids'
 
-const LOWEST = 9
+const LOWEST_RANK = 9
 /** The place of who belongs to no department, in rights and in records. */
 export const NOWHERE = '-'
 const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 export const isId = (id: unknown): id is string => typeof id === 'string' && !!id && !id.includes('/')
 const at = (places: readonly string[], right: string) => places.map((place) => `${right}:${place}`)
 const ranks = (level: number) =>
-  Array.from({ length: LOWEST }, (_, rank) => rank + 1).flatMap((rank) => (rank >= level ? `rank.${rank}` : []))
+  Array.from({ length: LOWEST_RANK }, (_, rank) => rank + 1).flatMap((rank) => (rank >= level ? `rank.${rank}` : []))
 
 // ---- what comes with a position
 

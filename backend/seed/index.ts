@@ -37,7 +37,7 @@ export const accounts: Record<string, Sample> = {
 }
 
 /** Documents of one commit. */
-const TOGETHER = 1000
+const BATCH_SIZE = 1000
 const address = (username: string) => `${username}@${settings.mailDomain}`
 
 const administrator: Sample = { hoTen: 'Quản trị viên', role: 'admin' }
@@ -57,8 +57,8 @@ const say = (backend: Backend, text: string) => backend.dataDir && console.log(`
 
 async function store({ documents }: Backend, records: SampleRecords, stored?: (count: number) => void) {
   const all = Object.entries(records)
-  for (let from = 0; from < all.length; from += TOGETHER) {
-    const part = all.slice(from, from + TOGETHER)
+  for (let from = 0; from < all.length; from += BATCH_SIZE) {
+    const part = all.slice(from, from + BATCH_SIZE)
     documents.commit(part.map(([path, data]) => ({ set: path, data, merge: true })))
     await new Promise(setImmediate) // lets the triggers of this part run
     stored?.(part.length)

@@ -17,9 +17,9 @@ import { updateSVRStats } from './verdicts/verdict-year'
 /** For so long the tab is drawn again from memory alone. */
 export const TAB0_CHO_MOI = 3 * 60_000
 /** So long a slow line is left to the sample book, ms. */
-const PATIENCE = 6000
+const TIMEOUT_MS = 6000
 /** On a slow line the device's copy comes before the server's answer for the day, ms. */
-const SOON = 500
+const DEVICE_COPY_MS = 500
 let lastLoad = 0
 
 function paint() {
@@ -33,7 +33,7 @@ export async function loadTab0(force = false) {
   void tryLoading(paintKpiFromPrecompute)
   if (!force && Date.now() - lastLoad < TAB0_CHO_MOI) return paint()
   startToday()
-  await Promise.race([behindDay(), new Promise((done) => setTimeout(done, SOON))])
+  await Promise.race([behindDay(), new Promise((done) => setTimeout(done, DEVICE_COPY_MS))])
   void sampleList.showCopy()
   void latexSampleList.showCopy()
   await behindDay()
@@ -46,7 +46,7 @@ export async function loadTab0(force = false) {
   await new Promise((done) => setTimeout(done)) // the browser paints what is there
   void loadSampTrackingFromStorage()
   paint()
-  const samplesThere = Promise.race([loads[0], new Promise((done) => setTimeout(done, PATIENCE))])
+  const samplesThere = Promise.race([loads[0], new Promise((done) => setTimeout(done, TIMEOUT_MS))])
   loads.push(samplesThere.then(() => whenIdle(500)).then(() => tryLoading(loadTestsSVR)))
   loads.push(samplesThere.then(() => tryLoading(loadSampTracking)))
   loads.push(...[loadReceiveLog, loadLatexReceiveLog].map(tryLoading))

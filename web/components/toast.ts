@@ -40,9 +40,9 @@ const looks = {
   error: { icon: '❌', look: 'toast show border-danger', ms: 0 },
 }
 /** So many of `Toast` stand there at once; the rest waits. */
-const AT_ONCE = 4
-const isFull = () => messages.filter(({ inTurn }) => inTurn).length >= AT_ONCE
-const FADING = 300
+const MAX_SHOWN = 4
+const isFull = () => messages.filter(({ inTurn }) => inTurn).length >= MAX_SHOWN
+const FADING_MS = 300
 
 let messages: Message[] = []
 let waiting: [text: unknown, type: string, options: Options][] = []
@@ -112,7 +112,7 @@ function leave(message: Message) {
   if (message.leaving || isGone()) return
   message.leaving = true
   draw()
-  setTimeout(() => remove((one) => one === message), FADING)
+  setTimeout(() => remove((one) => one === message), FADING_MS)
 }
 
 function remove(gone: (message: Message) => boolean) {
@@ -181,7 +181,7 @@ function view(message: Message) {
   return html`<div
     class=${looks[type].look}
     role=${type === 'error' ? 'alert' : 'status'}
-    style=${leaving ? `opacity:0;transition:opacity ${FADING}ms` : nothing}
+    style=${leaving ? `opacity:0;transition:opacity ${FADING_MS}ms` : nothing}
     @click=${press}
     @pointerenter=${() => clearTimeout(message.timer)}
     @pointerleave=${() => countDown(message, duration / 2)}

@@ -17,7 +17,7 @@ const { kiemSanSangOffline } = later(() => import('./offline/prepare'), 'kiemSan
 const { openFromAddress } = later(() => import('./search/links'), 'openFromAddress')
 const { setupSearch } = later(() => import('./search/search-bar'), 'setupSearch')
 
-const PATIENCE = 3000
+const TIMEOUT_MS = 3000
 const after = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
 /** `subjects`: search, roads, guidance, voice …: the map is made without them, the lots wait for them. */
@@ -30,7 +30,7 @@ export async function initApp(subjects: Promise<unknown>) {
   setTimeout(kiemSanSangOffline, 4000)
   navigator.serviceWorker?.addEventListener('controllerchange', () => setTimeout(kiemSanSangOffline, 1500))
   try {
-    await Promise.race([waitForAuthReady(), after(PATIENCE)])
+    await Promise.race([waitForAuthReady(), after(TIMEOUT_MS)])
     await initMap()
     await subjects
     await loadGeoJson()

@@ -10,7 +10,7 @@ import { publish } from '#utils/modules'
 import { liveIdentity } from './guard/state'
 import { pointOf } from './guard/sharing'
 
-const BEAT = 10_000
+const INTERVAL_MS = 10_000
 
 const device: DeviceStatus = {
   locationEnabled: true,
@@ -93,7 +93,7 @@ const bridge: NativeGpsBridge = {
     Object.assign(shift, { shiftActive: true, running: true, shiftStartedAt: Date.now(), shiftDistanceM: 0 })
     last = undefined
     watch = navigator.geolocation.watchPosition(take, console.warn, { enableHighAccuracy: true })
-    beat = setInterval(() => void report(), BEAT)
+    beat = setInterval(() => void report(), INTERVAL_MS)
     await report({ offDutyAt: null })
     return {}
   },

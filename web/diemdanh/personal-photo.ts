@@ -5,9 +5,9 @@ import { until } from 'lit-html/directives/until.js'
 import { safeUrl } from '#utils/html'
 
 /** Photos that the page keeps; older ones are fetched anew. */
-const MOST = 60
+const MAX_PHOTOS = 60
 /** Until a photo that did not come is asked for again, ms. */
-const PAUSE = 20_000
+const RETRY_MS = 20_000
 type Photo = string | typeof nothing
 const pictures = new Map<string, Promise<Photo>>()
 
@@ -21,11 +21,11 @@ function keptPhoto(address: string) {
   if (known) return known
   const photo: Promise<Photo> = fetchPhoto(address).catch((error): Photo => {
     console.warn('[photo]', error)
-    setTimeout(() => pictures.delete(address), PAUSE)
+    setTimeout(() => pictures.delete(address), RETRY_MS)
     return nothing
   })
   pictures.set(address, photo)
-  if (pictures.size > MOST) {
+  if (pictures.size > MAX_PHOTOS) {
     const [[oldest, gone]] = [...pictures] as [[string, Promise<Photo>]]
     pictures.delete(oldest)
     void gone.then((url) => typeof url === 'string' && URL.revokeObjectURL(url))

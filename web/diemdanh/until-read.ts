@@ -1,6 +1,6 @@
 // What the page reads once for its whole life: where the line is weak at that moment it is asked for again, or a guard
 // would go without it all night.
-const AGAIN = 30_000
+const RETRY_MS = 30_000
 
 /** Answers when it has been read, however long that takes: `read` throws to be called again. Only a missing right ends it. */
 export async function untilRead<Result>(name: string, read: () => Promise<Result>): Promise<Result> {
@@ -10,7 +10,7 @@ export async function untilRead<Result>(name: string, read: () => Promise<Result
     } catch (error) {
       if ((error as { code?: string }).code === 'permission-denied') throw error
       console.warn(`[${name}]`, error)
-      await new Promise((done) => setTimeout(done, AGAIN))
+      await new Promise((done) => setTimeout(done, RETRY_MS))
     }
   }
 }

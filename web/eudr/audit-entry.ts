@@ -163,8 +163,8 @@ function plain(value: unknown): unknown {
   return toDate ? toDate.call(value) : value
 }
 
-const MOST = 120
-const cut = (text: string) => (text.length > MOST ? `${text.slice(0, MOST)}…` : text)
+const MAX_LENGTH = 120
+const cut = (text: string) => (text.length > MAX_LENGTH ? `${text.slice(0, MAX_LENGTH)}…` : text)
 
 function summarised(stored: unknown): string {
   const value = plain(stored)

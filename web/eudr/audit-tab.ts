@@ -11,7 +11,7 @@ import { dayOf, showDayTime } from '#utils/dates'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { reasonOf } from '#utils/reason'
 
-const NEWEST = 500
+const MAX_READ = 500
 
 type Entry = AuditEntry & { id: string }
 let entries: Entry[] = []
@@ -25,7 +25,7 @@ const ACTIONS: Record<string, { label: string; look: string }> = {
   delete: { label: 'Xóa', look: 'text-danger' },
 }
 
-const newestBy = (orderBy: string) => FirestoreService.getDocs(AUDIT_LOG, { orderBy, limit: NEWEST })
+const newestBy = (orderBy: string) => FirestoreService.getDocs(AUDIT_LOG, { orderBy, limit: MAX_READ })
 
 export async function open() {
   message = 'Đang tải nhật ký…'

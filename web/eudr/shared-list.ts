@@ -10,7 +10,7 @@ import { modules } from '#utils/modules'
 import { mapInSlices } from '#utils/page/slices'
 
 /** Callers within this time share a load, ms. */
-const REUSE = 60_000
+const MAX_AGE_MS = 60_000
 
 export function sharedList<Item extends { id: string }>(
   path: FollowedName,
@@ -80,7 +80,7 @@ export function sharedList<Item extends { id: string }>(
     /** Once for all who ask at the same time. */
     ensureLoaded: (): Promise<Item[]> => {
       if (loading) return loading
-      if (loadedAt && Date.now() - loadedAt < REUSE) return Promise.resolve(rows)
+      if (loadedAt && Date.now() - loadedAt < MAX_AGE_MS) return Promise.resolve(rows)
       return (loading = list.load().finally(() => (loading = undefined)))
     },
     /** What the device holds at once, then what the server has: others write, too. A failed read keeps the list. */

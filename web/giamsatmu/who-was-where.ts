@@ -12,10 +12,10 @@ import { standsForGroup, closedTeams, DOIS, formerPoints, TOS, WORKERS } from '.
 /** Who went to another team or point lately, by worker. */
 const moves = new Map<string, TransferRecord[]>()
 /** So many days back findings are still entered. */
-const LATE = 62
+const LATE_DAYS = 62
 
 export async function readMoves() {
-  const lately = query(collection(db, TRANSFERS), where('ngayHieuLuc', '>=', addDays(today(), -LATE)))
+  const lately = query(collection(db, TRANSFERS), where('ngayHieuLuc', '>=', addDays(today(), -LATE_DAYS)))
   const { docs } = await getDocs(lately)
   moves.clear()
   for (const move of docs.map((one) => one.data() as TransferRecord))

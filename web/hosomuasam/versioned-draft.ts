@@ -27,7 +27,7 @@ const isRefusal = (error: unknown) =>
   ['permission-denied', 'invalid-argument', 'failed-precondition'].includes((error as { code?: string })?.code ?? '')
 
 /** What the store takes for one document, with room for its own marks. */
-const LARGEST = 1_000_000
+const MAX_BYTES = 1_000_000
 
 export class VersionedDraft<Doc extends object> {
   id = ''
@@ -94,7 +94,7 @@ export class VersionedDraft<Doc extends object> {
     this.tell('saving')
     try {
       const next = { ...record, ...this.events?.stamps() }
-      if (new TextEncoder().encode(JSON.stringify(next)).length > LARGEST)
+      if (new TextEncoder().encode(JSON.stringify(next)).length > MAX_BYTES)
         throw new Error('hồ sơ đã lớn hơn 1 MB — hãy bớt chữ ở các ô dài hoặc gỡ bản đã đọc')
       const saved = await sentAgain(() => saveVersion(doc(db, this.collection, id), next, version))
       if (isOpen()) {

@@ -63,16 +63,17 @@ function _gatherNotifications(): Notification[] {
   return [...steps, ...unread, ...records]
 }
 
-const MOST = 30
+const MAX_SHOWN = 30
 function openList(event: Event) {
   const all = _gatherNotifications()
-  const items = all.slice(0, MOST).map(({ icon, title, text, run }) => ({
+  const items = all.slice(0, MAX_SHOWN).map(({ icon, title, text, run }) => ({
     label: html`<span class="d-block text-wrap"
       >${icon} <b>${title}</b><br /><span class="text-secondary">${text}</span></span
     >`,
     run,
   }))
-  if (all.length > MOST) items.push({ label: html`… và ${all.length - MOST} việc nữa`, run: () => goToTab('workflow') })
+  if (all.length > MAX_SHOWN)
+    items.push({ label: html`… và ${all.length - MAX_SHOWN} việc nữa`, run: () => goToTab('workflow') })
   const none = { label: html`✅ <b>Không có thông báo</b><br />Bạn đã xử lý xong mọi việc!`, run: () => {} }
   openMenu(event, items.length ? items : [none], { id: 'notifPanel', width: 360 })
 }

@@ -7,7 +7,7 @@
 import { mapInSlices } from '#utils/page/slices'
 
 /** So many are made at once without anybody noticing. */
-const FEW = 200
+const MAX_IN_ONE_GO = 200
 
 /** A changed record is another object, as listeners give it. */
 export function ofEach<Row extends object>(make: (row: Row) => string) {
@@ -23,7 +23,7 @@ export function ofEach<Row extends object>(make: (row: Row) => string) {
     /** Can all of these be asked without keeping the person waiting? `then` is called when they can. */
     ready(rows: readonly Row[], then: () => void) {
       const late = rows.filter((row) => !known.has(row))
-      if (late.length <= FEW) return true
+      if (late.length <= MAX_IN_ONE_GO) return true
       making ??= mapInSlices(late, of).then(() => {
         making = undefined
         then()

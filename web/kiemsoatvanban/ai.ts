@@ -16,14 +16,14 @@ export type AiOptions = Pick<AiRequest, 'useSearch' | 'textShared' | 'warm' | 'm
 /** The model that answered last. */
 export const aiInUse = { model: '' }
 
-const MOST = 12
+const MAX_PARALLEL = 12
 /** Batches of an analysis that are on their way at the same time; administrators set it in `appConfig/aiSettings`. */
 export let AI_CONCURRENCY = 5
 
 /** A whole number, or a text that begins with one; what is neither leaves the present value. */
 export function readConcurrency(value: unknown) {
   const number = Number.parseInt(String(value), 10)
-  if (number > 0) AI_CONCURRENCY = Math.min(number, MOST)
+  if (number > 0) AI_CONCURRENCY = Math.min(number, MAX_PARALLEL)
 }
 
 export async function loadAIConfig() {

@@ -9,7 +9,7 @@ import { collection, db, doc, getDocFromServer } from '#utils/db'
 import { readNewest } from '#utils/lists/whole-collection'
 import { formatDateVN } from './core/format'
 
-const MOST = 30
+const MAX_READ = 30
 
 const LABELS: Partial<Record<keyof LegalDocument | keyof InternalDocument, string>> = {
   type: 'Loại',
@@ -45,7 +45,7 @@ export function changesOf(register: string, id: string, states: Readonly<Record<
   async function load() {
     failed = false
     try {
-      rows = await readNewest<EarlierValues>(all, 'at', MOST, ['byName', 'was', 'letters'])
+      rows = await readNewest<EarlierValues>(all, 'at', MAX_READ, ['byName', 'was', 'letters'])
     } catch (error) {
       console.error(`[${register}]`, error)
       failed = true

@@ -3,7 +3,7 @@ import { redraw } from '#components/screens'
 import { collection, db } from '#utils/db'
 import { isRefused, readWhole } from '#utils/lists/whole-collection'
 
-const FIRST = 50
+const FIRST_ROWS = 50
 
 export type Light<Data> = Data & { id: string; hasFullText: boolean }
 
@@ -21,16 +21,16 @@ async function readLightList<Data extends object>(
       ...more,
     })
   const [newest, written] = await Promise.all([
-    some({ limit: FIRST }),
+    some({ limit: FIRST_ROWS }),
     readWhole(all, [['fullText', '>', '']], { select: { fields: [{ fieldPath: '__name__' }] } }),
   ])
   const withText = new Set(written.map(({ id }) => id))
   const rows = (found: typeof newest) =>
     found.map(({ id, data }) => ({ ...(data as Data), id, hasFullText: withText.has(id) }))
-  if (newest.length < FIRST) return rows(newest)
+  if (newest.length < FIRST_ROWS) return rows(newest)
   early?.(rows(newest))
   const known = new Set(newest.map(({ id }) => id)) // one that was added meanwhile moves the others down
-  const rest = await some({ offset: FIRST })
+  const rest = await some({ offset: FIRST_ROWS })
   return rows([...newest, ...rest.filter(({ id }) => !known.has(id))])
 }
 

@@ -89,17 +89,17 @@ export const stationSelect = (key: Chooser, changed?: () => unknown) =>
  * year of them would fill a phone.
  */
 const kept = new Map<string, { at: number; days: ReadingDay[] }>()
-const KEPT = 10 * 60_000
+const MAX_AGE_MS = 10 * 60_000
 const MOST_KEPT = 62
 /** Days in one answer: a phone takes them in while it answers its owner. */
-const PIECE = 4
+const BATCH_DAYS = 4
 
 /** The readings of these days, of one station or of all. Fails rather than give none for some. */
 export async function loadReadings(from: string, to: string, tag = 'all'): Promise<ReadingDay[]> {
   const yesterday = addDays(today(), -1) // it may still be filling up
   const latest = lastDue()
   const keeps = to < addDays(from, MOST_KEPT)
-  for (const [key, { at }] of kept) if (Date.now() - at >= KEPT) kept.delete(key)
+  for (const [key, { at }] of kept) if (Date.now() - at >= MAX_AGE_MS) kept.delete(key)
   const found: ReadingDay[] = []
   for (let day = from; day <= to;) {
     const known = kept.get(`all ${day}`) ?? kept.get(`${tag} ${day}`)
@@ -108,7 +108,7 @@ export async function loadReadings(from: string, to: string, tag = 'all'): Promi
       day = addDays(day, 1)
       continue
     }
-    const last = [addDays(day, PIECE - 1), to].sort()[0]!
+    const last = [addDays(day, BATCH_DAYS - 1), to].sort()[0]!
     const piece = await readMany<ReadingDay>(collection(db, READINGS), [
       ['date', '>=', day],
       ['date', '<=', last],

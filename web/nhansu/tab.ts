@@ -11,7 +11,7 @@ import { NhansuState } from './state'
 import { NhansuTree, treeView } from './tree'
 
 const SEARCH = 'nhansuSearch'
-const PAUSE = 250
+const PAUSE_MS = 250
 let waiting: ReturnType<typeof setTimeout> | undefined
 
 function search() {
@@ -19,7 +19,7 @@ function search() {
   waiting = setTimeout(() => {
     NhansuState.searchTerm = typed(SEARCH)
     redraw()
-  }, PAUSE)
+  }, PAUSE_MS)
 }
 
 const refresh = () =>

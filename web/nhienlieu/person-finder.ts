@@ -19,7 +19,7 @@ export interface PersonFinder {
   placeholder?: string
 }
 
-const MOST = 40
+const MAX_SHOWN = 40
 /** The one list that is open. */
 const open = { id: '', query: '', at: 0 }
 
@@ -27,7 +27,7 @@ function timNguoi(all: readonly Colleague[], query: string) {
   const words = unaccented(query)
   const isNamed = ({ hoTen }: Colleague) => unaccented(hoTen).includes(words)
   const others = all.filter((one) => !isNamed(one) && unaccented(`${one.maNV} ${one.phong}`).includes(words))
-  return [...all.filter(isNamed), ...others].slice(0, MOST)
+  return [...all.filter(isNamed), ...others].slice(0, MAX_SHOWN)
 }
 
 const inputOf = (id: string) => document.getElementById(id) as HTMLInputElement

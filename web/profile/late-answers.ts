@@ -10,9 +10,9 @@ import { notify } from '#utils/notify'
 import { settleUnanswered, tellOf } from '#utils/documents/unanswered'
 
 /** A message that comes before the first tab would go with its opening, ms. */
-const SOON = 3000
+const DELAY_MS = 3000
 export async function untilPageStands() {
-  do await new Promise((done) => setTimeout(done, SOON))
+  do await new Promise((done) => setTimeout(done, DELAY_MS))
   while (!document.querySelector('main:not([hidden]) > *'))
 }
 

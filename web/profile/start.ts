@@ -56,10 +56,10 @@ async function readPerson(uid: string, kept: Start['kept'] = keptByPortal): Prom
 }
 
 /** So long a weak phone on a slow line goes on asking before its owner is told that nothing comes, ms. */
-const PATIENCE = 30_000
+const TIMEOUT_MS = 30_000
 /** The client gives up after ten seconds without an answer, and says the same of a slow line as of none. */
 async function readPatiently(uid: string, kept: Start['kept']): Promise<Personnel | undefined> {
-  for (const until = Date.now() + PATIENCE; ;)
+  for (const until = Date.now() + TIMEOUT_MS; ;)
     try {
       return await readPerson(uid, kept)
     } catch (error) {
@@ -115,7 +115,7 @@ export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
         void anew()
       }
       addEventListener('online', again, { once: true })
-      if (anew === begin) setTimeout(again, PATIENCE) // the line may have been there all the time
+      if (anew === begin) setTimeout(again, TIMEOUT_MS) // the line may have been there all the time
       show('page', () => [
         topBar({ title: document.title, user: accountChip() }),
         html`<main class="k-main">${failure(what, 'Kiểm tra mạng rồi thử lại.', again)}</main>`,
@@ -178,12 +178,12 @@ whenLineReturns(() => lacksRights && void loadRights())
 onChanged('rights', redraw)
 
 /** How long a line may be gone unnoticed while nobody saves, ms. */
-const LOOK = 60_000
+const CHECK_MS = 60_000
 
 /** Under the top bar: a lost line at once, and what waits on the device as soon as there is something. */
 function showWaiting(field = false) {
   void whenIdle(10_000).then(() => doubtLine()) // also learns whose data these are
-  setInterval(() => document.hidden || void doubtLine(), LOOK)
+  setInterval(() => document.hidden || void doubtLine(), CHECK_MS)
   // The file that lists it may not be on the device before the line is gone.
   const waits = () => Number(deviceText('fieldEntries')) || 0
   steadyBelow('lineBar')
@@ -210,6 +210,6 @@ function showWaiting(field = false) {
   // What waits is sent by these files, and the line may have returned before they failed to come.
   const bringLate = () => void (waits() && bring())
   whenLineReturns(bringLate)
-  setInterval(bringLate, LOOK)
+  setInterval(bringLate, CHECK_MS)
   if (waits()) void whenIdle(3000).then(bring)
 }

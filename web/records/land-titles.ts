@@ -65,13 +65,13 @@ export interface LandTitle {
 }
 
 /** Leases of land run for 50 to 99 years. */
-const LONGEST = 100 * 366
+const MAX_DAYS = 100 * 366
 
 export const LAND_TITLE_FIELDS: Declaration<LandTitle> = {
   name: LAND_TITLES,
   holds: {
     ngayCap: { is: 'day', label: 'Ngày cấp', from: '1900-01-01', ahead: 0 },
-    thoiHan: { is: 'day', label: 'Thời hạn', from: '1900-01-01', ahead: LONGEST },
+    thoiHan: { is: 'day', label: 'Thời hạn', from: '1900-01-01', ahead: MAX_DAYS },
     dienTich: { is: 'number', label: 'Diện tích trên sổ', unit: 'ha', min: 0, max: 20_000, usual: [0.01, 2000] },
   },
   rising: [['ngayCap', 'thoiHan']],

@@ -5,11 +5,11 @@ import { db, doc, getDoc } from '#utils/db'
 import { readNumber } from '#utils/numbers'
 import { QCache } from './qcache'
 
-const FRESH = 5 * 60_000
+const MAX_AGE_MS = 5 * 60_000
 
 /** Percent. */
 export async function highestLoss(): Promise<number> {
-  const stored = await QCache.get('sx:nganBalance', FRESH, async () =>
+  const stored = await QCache.get('sx:nganBalance', MAX_AGE_MS, async () =>
     (await getDoc(doc(db, FACTORY_SETTINGS, COMPARTMENT_LOSS))).data(),
   )
   return readNumber(stored?.haoHutMax) ?? HIGHEST_LOSS

@@ -4,7 +4,7 @@ import { notify } from '#utils/notify'
 
 let held: Promise<unknown> | undefined
 /** Until then nobody wonders why the day that he has chosen does not come, ms. */
-const PATIENCE = 1000
+const TIMEOUT_MS = 1000
 
 /** Runs what stores the table or packs the lots in view. */
 export function holdView<Result>(save: () => Promise<Result>): Promise<Result> {
@@ -21,7 +21,7 @@ export const viewHeld = () => held
 
 export async function whenStored() {
   const say = () => notify('Đang lưu bảng này. Ngày hoặc nhà máy vừa chọn sẽ hiện ngay khi lưu xong.', 'info')
-  const late = setTimeout(say, PATIENCE)
+  const late = setTimeout(say, TIMEOUT_MS)
   await held
   clearTimeout(late)
 }

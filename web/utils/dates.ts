@@ -7,11 +7,11 @@ export type { StoredDate }
 
 const HOUR = 3_600_000
 const DAY = 24 * HOUR
-const VIETNAM = 7 * HOUR
+const VIETNAM_MS = 7 * HOUR
 const pad = (n: number, width = 2) => String(n).padStart(width, '0')
 
 /** The UTC fields of the result are Vietnam's calendar and clock. */
-const local = (instant: Date) => new Date(instant.getTime() + VIETNAM)
+const local = (instant: Date) => new Date(instant.getTime() + VIETNAM_MS)
 /** By its number since 1970: lists ask for the days of thousands of times. */
 const dayTexts = new Map<number, string>()
 function dayText(shifted: Date) {
@@ -87,7 +87,7 @@ function dayInText(text: string) {
 
 /** Of other years no day can be written, and a calendar that goes on for ever stops whoever counts its days. */
 const isDated = (instant: Date) => instant.getTime() >= DATED[0] && instant.getTime() < DATED[1]
-const DATED = [Date.UTC(1000, 0) - VIETNAM, Date.UTC(10_000, 0) - VIETNAM] as const
+const DATED = [Date.UTC(1000, 0) - VIETNAM_MS, Date.UTC(10_000, 0) - VIETNAM_MS] as const
 
 /** The instant of a stored date; a day without a time is its midnight in Vietnam. Undefined for what is no date. */
 export function instantOf(value: StoredDate): Date | undefined {
@@ -100,7 +100,7 @@ function readInstant(value: StoredDate): Date | undefined {
   if (value instanceof Date) return value
   if (typeof value === 'number') {
     // Excel counts days from 30 December 1899, by the clock on the wall.
-    if (Math.abs(value) < 200_000) return new Date(Math.round((value - 25_569) * 86_400) * 1000 - VIETNAM)
+    if (Math.abs(value) < 200_000) return new Date(Math.round((value - 25_569) * 86_400) * 1000 - VIETNAM_MS)
     return new Date(Math.abs(value) < 1e11 ? value * 1000 : value)
   }
   if (typeof value === 'object') {
@@ -112,7 +112,7 @@ function readInstant(value: StoredDate): Date | undefined {
   const day = dayInText(text)
   if (!day) return undefined
   const [, hours = 0, minutes = 0, seconds = 0] = (CLOCK.exec(text) ?? []).map(Number)
-  return new Date(Date.parse(day) + hours * HOUR + minutes * 60_000 + (seconds || 0) * 1000 - VIETNAM)
+  return new Date(Date.parse(day) + hours * HOUR + minutes * 60_000 + (seconds || 0) * 1000 - VIETNAM_MS)
 }
 
 /** A day that every month has, as the system writes it. */

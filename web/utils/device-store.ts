@@ -11,14 +11,14 @@ function hasDeviceStore() {
 
 const WITHOUT_CACHE = 'documentsWithoutCache'
 /** Soon after its start: loaded again, the page would fail in the same way, ms. */
-const SOON = 60_000
+const START_MS = 60_000
 /**
  * What the database client keeps here cannot be used, as on a full or damaged disk: this tab goes on without. `mayPass`: only when it
  * happens again, for the person may have made room before the page is loaded anew.
  */
 export function documentsLost(mayPass = false) {
   try {
-    if (performance.now() > SOON) return
+    if (performance.now() > START_MS) return
     const isFirst = sessionStorage.getItem(WITHOUT_CACHE) === null
     sessionStorage.setItem(WITHOUT_CACHE, mayPass && isFirst ? '' : '1')
   } catch {
@@ -38,7 +38,7 @@ export function deviceText(key: string): string | null {
 
 /** Copies of lists leave so much free: without any room the database client fails, and with it the whole page. */
 const ROOM = 'x'.repeat(64_000)
-const LARGE = 10_000
+const LARGE_LENGTH = 10_000
 
 function leavesRoom() {
   try {
@@ -59,9 +59,9 @@ export function keepOnDevice(key: string, value: unknown): boolean {
       return true
     }
     const text = typeof value === 'string' ? value : JSON.stringify(value)
-    const before = text.length > LARGE ? localStorage.getItem(key) : null
+    const before = text.length > LARGE_LENGTH ? localStorage.getItem(key) : null
     localStorage.setItem(key, text)
-    if (text.length <= LARGE || text.length <= (before?.length ?? 0) || leavesRoom()) return true
+    if (text.length <= LARGE_LENGTH || text.length <= (before?.length ?? 0) || leavesRoom()) return true
     if (before === null) localStorage.removeItem(key)
     else localStorage.setItem(key, before)
     return false

@@ -85,9 +85,9 @@ export const serverStoresNothing = () =>
     : Promise.resolve(false)
 
 /** Longer than the slowest line needs for a few bytes, ms. */
-const LONG = 25_000
+const TIMEOUT_MS = 25_000
 /** The way that a question took may be gone since: another one follows, while the first still waits. ms */
-const AGAIN = 12_500
+const RETRY_MS = 12_500
 let asking: Promise<void> | undefined
 /** How long the last answer took, ms: who knows a line as slow waits longer before it counts as dead. */
 let pace = 0
@@ -97,14 +97,14 @@ async function untilAnswered() {
   let asked: Promise<void>[] = []
   for (let answered = false; !answered;) {
     const since = Date.now()
-    const one = ask(LONG).then(() => void (pace = Date.now() - since))
+    const one = ask(TIMEOUT_MS).then(() => void (pace = Date.now() - since))
     one.catch(() => (missed = true))
-    asked = [...asked, one].slice(-LONG / AGAIN)
+    asked = [...asked, one].slice(-TIMEOUT_MS / RETRY_MS)
     const heard = Promise.any(asked).then(
       () => true,
       () => pause(1000).then(() => false),
     )
-    answered = await Promise.race([heard, pause(AGAIN).then(() => false)])
+    answered = await Promise.race([heard, pause(RETRY_MS).then(() => false)])
   }
   asking = undefined
   // It was away for a moment, in which something failed.
@@ -119,7 +119,7 @@ async function untilAnswered() {
 export function doubtLine(ms = 4000): Promise<boolean> {
   if (!hasLine || silent) return Promise.resolve(false)
   const answer = (asking ??= untilAnswered())
-  const late = pause(Math.max(ms, Math.min(2 * pace, LONG))).then(() => {
+  const late = pause(Math.max(ms, Math.min(2 * pace, TIMEOUT_MS))).then(() => {
     if (asking === answer) tell(true)
     return !silent
   })

@@ -49,14 +49,14 @@ const textOf = (error: unknown) =>
   typeof error === 'string' ? error : (error as Error | undefined)?.message || String(error ?? '')
 
 /** So long the server may let an account wait, ms. The documents' client then says the same as of a dead line. */
-const WAIT = 60_000
+const MAX_WAIT_MS = 60_000
 let waitsSince = -Infinity
 export const noteWait = (waits: boolean) => void (waitsSince = waits ? performance.now() : -Infinity)
 
 /** What an error, or a text that holds one, says to a person. */
 export function reasonOf(error: unknown): string {
   const said = wordsOf(error)
-  if (performance.now() - waitsSince > WAIT) return said
+  if (performance.now() - waitsSince > MAX_WAIT_MS) return said
   return said.replace(/(?:Máy chủ không trả lời\. )?Kiểm tra mạng rồi thử lại\./, TOO_MUCH)
 }
 

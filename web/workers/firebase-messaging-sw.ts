@@ -9,7 +9,7 @@ import { isServerAway } from '#utils/server/gateway'
 declare const self: ServiceWorkerGlobalScope
 
 const STORE = 'tovu-api-v1.0.0' // the offline page looks for it
-const PATIENCE = 2000 // then a kept page is better than none
+const TIMEOUT_MS = 2000 // then a kept page is better than none
 const OFFLINE = '/offline'
 const SIGNS = '/fonts/symbols.woff2' // on buttons; one that first appears without a line would be an empty box
 const ANY = { ignoreVary: true } // what was kept counts, however it is asked for
@@ -42,7 +42,7 @@ async function openPage(event: FetchEvent, url: URL, fresh: Promise<Response>) {
   if (kept && url.searchParams.get('offline') === 'true') return kept
   try {
     const served = fresh.then(reached)
-    const late = new Promise<undefined>((done) => setTimeout(done, PATIENCE))
+    const late = new Promise<undefined>((done) => setTimeout(done, TIMEOUT_MS))
     return (await (kept ? Promise.race([served, late]) : served)) ?? kept!
   } catch {
     return kept ?? (await cache.match(OFFLINE, ANY)) ?? Response.error()

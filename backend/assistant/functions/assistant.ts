@@ -30,8 +30,8 @@ import {
 } from '#backend/functions/registry'
 
 /** Bytes of all files of one question, in base64. */
-const FILES = 12 << 20
-const MANY = 10
+const MAX_BYTES = 12 << 20
+const MAX_FILES = 10
 
 function askedIn({ cauHoi, app, tep, viTri }: Data): Asked {
   const question = sentText(cauHoi, 4000)
@@ -41,7 +41,7 @@ function askedIn({ cauHoi, app, tep, viTri }: Data): Asked {
     b64: typeof file?.b64 === 'string' ? file.b64 : '',
     co: Number(file?.co) || 0,
   }))
-  if (files.length > MANY || files.reduce((size, { b64 }) => size + b64.length, 0) > FILES)
+  if (files.length > MAX_FILES || files.reduce((size, { b64 }) => size + b64.length, 0) > MAX_BYTES)
     throw new FunctionError('INVALID_ARGUMENT', 'Tệp gửi kèm quá nhiều hoặc quá lớn.')
   return { question, app: sentText(app, 100), files, place: sentText(viTri, 1000) }
 }
@@ -96,7 +96,7 @@ callable('hoiAI', staffOnly, (call) => {
 })
 
 /** People read along: a pause of some ms between two pieces. */
-const PAUSE = 25
+const PAUSE_MS = 25
 
 callable('hoiAILuong', staffOnly, async (call) => {
   const who = askingOrRefused(call)
@@ -108,7 +108,7 @@ callable('hoiAILuong', staffOnly, async (call) => {
       asked,
       async (record) => {
         send(record)
-        if (!call.signal.aborted) await new Promise((done) => setTimeout(done, PAUSE))
+        if (!call.signal.aborted) await new Promise((done) => setTimeout(done, PAUSE_MS))
       },
       call.signal,
     )

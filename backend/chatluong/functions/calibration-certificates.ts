@@ -10,7 +10,7 @@ import { callable, FunctionError, writersOnly } from '#backend/functions/registr
 const readings = new Pace(60, 60_000)
 
 /** Base64 is a third longer than the file. */
-const LARGEST = 14_000_000
+const MAX_BASE64_LENGTH = 14_000_000
 
 const UNREADABLE = 'Tệp gửi lên không đọc được hoặc quá lớn.'
 
@@ -24,7 +24,7 @@ Trang chỉ có bảng kết quả của một giấy có phần đầu ở tran
 
 callable('readCalibrationCertificates', writersOnly, async (call) => {
   const { base64, mime = 'application/pdf', pageOffset = 0 } = call.data as Record<string, unknown>
-  if (typeof base64 !== 'string' || !base64 || base64.length > LARGEST || mime !== 'application/pdf')
+  if (typeof base64 !== 'string' || !base64 || base64.length > MAX_BASE64_LENGTH || mime !== 'application/pdf')
     throw new FunctionError('INVALID_ARGUMENT', UNREADABLE)
   if (!readings.take(call.caller.uid))
     throw new FunctionError('RESOURCE_EXHAUSTED', 'Bạn đã nhờ đọc rất nhiều giấy liền nhau. Chờ ít phút rồi thử lại.')

@@ -5,7 +5,7 @@ import { today } from '#utils/dates'
 import { callable, FunctionError, staffOnly, sentText } from '#backend/functions/registry'
 
 /** Each person may ask so often a day. */
-const DAILY = 30
+const MAX_CALLS_A_DAY = 30
 const asked = new Map<string, number>()
 
 interface Told {
@@ -35,8 +35,8 @@ callable('analyzeCpkWithGemini', staffOnly, async (call) => {
   const place = `${today()} ${caller.uid}`
   for (const key of asked.keys()) if (!key.startsWith(today())) asked.delete(key)
   const count = asked.get(place) ?? 0
-  if (count >= DAILY)
-    throw new FunctionError('RESOURCE_EXHAUSTED', `Hôm nay bạn đã hỏi AI ${DAILY} lần. Mai hỏi tiếp nhé.`)
+  if (count >= MAX_CALLS_A_DAY)
+    throw new FunctionError('RESOURCE_EXHAUSTED', `Hôm nay bạn đã hỏi AI ${MAX_CALLS_A_DAY} lần. Mai hỏi tiếp nhé.`)
   asked.set(place, count + 1)
   const [grade, factory, fromDate, toDate] = [data.grade, data.factory, data.fromDate, data.toDate].map((one) =>
     sentText(one, 100),

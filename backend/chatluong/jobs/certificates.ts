@@ -64,15 +64,15 @@ function linesOf(sheet: Partial<TestSheet> | null) {
     lines.set(String(row.lot), `${lines.get(String(row.lot)) ?? ''}${JSON.stringify(row)}`)
   return lines
 }
-const AT_ONCE = 30 // alternatives of one query
+const BATCH_SIZE = 30 // alternatives of one query
 /** Lots with other results than before, by all names under which orders may hold them. */
 const tellTested = gathered<string[]>(async (backend, tested) => {
   const turn = new Turn()
   const orders = new Set<string>()
   const names = [...new Set(tested.flat())]
-  for (let at = 0; at < names.length; at += AT_ONCE) {
+  for (let at = 0; at < names.length; at += BATCH_SIZE) {
     if (turn.isOver) await turn.next()
-    const where: Condition[] = [['selectedLots', 'array-contains-any', names.slice(at, at + AT_ONCE)]]
+    const where: Condition[] = [['selectedLots', 'array-contains-any', names.slice(at, at + BATCH_SIZE)]]
     for (const book of books)
       for (const { data } of backend.documents.list<Certificate>(book, { where })) orders.add(data.shippingOrderId)
     for (const { id } of backend.documents.list(SHIPPING_ORDERS, { where })) orders.add(id)

@@ -157,7 +157,7 @@ const FAULTS: readonly ((lot: Lot, grade: string) => string | false)[] = [
 ]
 
 /** Tonnes by which scales and books may differ. */
-const WEIGHED = 0.05
+const WEIGHING_TOLERANCE = 0.05
 /** Also sees what else the commit issues. */
 type Certified = Reader & Pick<Ask, 'find'>
 
@@ -175,7 +175,7 @@ function certifiedTwice({ get, find }: Certified, row: Certificate, { weight }: 
     },
   )
   const left = round(Math.max(0, weight - sum(others.map(tonnesOf))), 2)
-  if (!others.length || (weight && tonnesOf(row) <= left + WEIGHED)) return ''
+  if (!others.length || (weight && tonnesOf(row) <= left + WEIGHING_TOLERANCE)) return ''
   return `đã có chứng chỉ theo CTGH ${others.map(({ orderNo }) => orderNo).join(', ')}, chỉ còn ${showNumber(left)} tấn`
 }
 

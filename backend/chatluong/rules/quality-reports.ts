@@ -204,7 +204,7 @@ export const rules: Rules = {
 }
 
 /** An approver stores the final file and publishes at once; ms. */
-const APPROVING = 60_000
+const APPROVAL_MS = 60_000
 
 /** The files follow their report: what somebody signed is not replaced afterwards, nor by a second approver meanwhile. */
 export const reportFiles: FileRule = {
@@ -213,7 +213,7 @@ export const reportFiles: FileRule = {
     const [id = '', name = ''] = ask.rest
     const report = ask.get(`${QUALITY_REPORTS}/${id}`) as QualityReport | null
     if (!report || DRAFT.includes(report.status)) return ask.may('quality.compile')
-    const isApproving = !!ask.next && !!ask.file && ask.file.updated > Date.now() - APPROVING
+    const isApproving = !!ask.next && !!ask.file && ask.file.updated > Date.now() - APPROVAL_MS
     const mayStore = report.status === 'PENDING_APPROVAL' && ask.may('quality.approve')
     return name === 'final.pdf' && !isApproving && mayStore
   },

@@ -28,7 +28,7 @@ import { dice } from '#backend/seed/dice'
 import type { SampleRecords } from '#backend/seed/index'
 
 /** A sample takes two days from the factory to the bench. */
-const ON_THE_WAY = 2
+const TRANSPORT_DAYS = 2
 const SAMPLES_EACH = 4
 const quantityOfGrade = (grade: string, indicator: SvrIndicator) =>
   grade === 'SVR 10' && indicator === 'ML' ? SVR10_ML_FIXED_QTY : SAMPLES_EACH
@@ -98,7 +98,7 @@ export function laboratoryOf(lots: readonly Lot[], now: string): SampleRecords {
     const number = (numbers.get(year) ?? 0) + 1
     numbers.set(year, number)
     const grade = gradeOfProduct(product)
-    const prepDate = addDays(sampleDate, ON_THE_WAY)
+    const prepDate = addDays(sampleDate, TRANSPORT_DAYS)
     if (prepDate > now) continue
     const asked = getGradeIndicatorsAt(grade, sampleDate)
     const at = (days: number) => new Date(`${addDays(prepDate, days)}T02:00:00Z`)

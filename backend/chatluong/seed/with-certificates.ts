@@ -20,7 +20,7 @@ import { round, sum } from '#utils/numbers'
 import type { SampleRecords } from '#backend/seed/index'
 
 /** Results are there so many days after a lot was made. */
-const TESTED = 4
+const TESTING_DAYS = 4
 /** Tonnes of centrifuged latex in a lot. */
 const LATEX_LOT = 18
 
@@ -147,7 +147,7 @@ function rubberOrders({ documents }: Backend): SampleRecords {
     const packed = container ? documents.get<Container>(`${CONTAINERS}/${container}`)?.lotIds : undefined
     const factory = delivery.factory ?? behind?.factory ?? ''
     const grade = delivery.grade ?? gradeOfProduct(behind?.product)
-    const tested = addDays(today(), -ago - TESTED)
+    const tested = addDays(today(), -ago - TESTING_DAYS)
     const chosen = all
       .filter(([, sample]) => {
         const lot = finished(sample)

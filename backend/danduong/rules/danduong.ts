@@ -17,7 +17,7 @@ const letters = new Pace(2000, 60_000)
 const fitsDay = ({ caller, next }: Ask) =>
   noteUnless(letters.take(caller!.uid, JSON.stringify(next).length / 1000), 'more tracks than anybody drives')
 /** What a telephone brings after a week without a line; all drivers have all reports. */
-const AT_ONCE = 100
+const BURST = 100
 
 export const rules: Rules = {
   [SHARED_ROUTES]: {
@@ -30,7 +30,7 @@ export const rules: Rules = {
         : isFromCaller(ask, 'savedBy') && isJustNow(ask.next!.createdAt) && fitsDay(ask),
   },
   [ROAD_REPORTS]: {
-    pace: new Pace(AT_ONCE, 5 * 60_000),
+    pace: new Pace(BURST, 5 * 60_000),
     holds: ROAD_REPORT_FIELDS,
     outsiders: isDriver,
     read: colleagues,

@@ -8,12 +8,12 @@ import { departmentOf, faceAt, leadsUnit } from '#backend/rules/workplace'
 import { askerOf, callable, FunctionError, staffOnly } from '#backend/functions/registry'
 
 /** More than any device keeps. */
-const MOST = 20_000
+const MAX_IDS = 20_000
 
 const enrolmentAt = ({ documents }: Backend, id: string) => faceAt((path) => documents.get(path), id)
 
 /** Looked up at once: some 10 ms, before others get their answers. */
-const AT_ONCE = 100
+const BATCH_SIZE = 100
 
 /** `marks`: the first number of each face as the device has it; another one has been enrolled since where it differs. */
 callable('facesTakenBack', staffOnly, async ({ data: { ids, marks }, backend }) => {
@@ -23,10 +23,10 @@ callable('facesTakenBack', staffOnly, async ({ data: { ids, marks }, backend }) 
     const [mark, now] = [Array.isArray(marks) ? (marks as unknown[])[at] : undefined, face.faceDescriptor?.[0]]
     return face.status === 'deleted' || (typeof mark === 'number' && now !== undefined && mark !== now)
   }
-  const asked = Array.isArray(ids) ? (ids as unknown[]).slice(0, MOST) : []
+  const asked = Array.isArray(ids) ? (ids as unknown[]).slice(0, MAX_IDS) : []
   const gone: unknown[] = []
   for (const [at, id] of asked.entries()) {
-    if (at % AT_ONCE === AT_ONCE - 1) await breathe()
+    if (at % BATCH_SIZE === BATCH_SIZE - 1) await breathe()
     if (isGone(id, at)) gone.push(id)
   }
   return gone

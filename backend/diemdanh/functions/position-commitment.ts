@@ -14,7 +14,7 @@ const recordsFor = ({ documents }: Backend, uid: string) =>
   documents.list<PositionRecord>(recordsOf(uid), { orderBy: ['luc', 'desc'] }).map(({ data }) => data)
 
 /** Who sends the same choice again this soon had no answer. ms */
-const AGAIN = 10 * 60_000
+const REPEATED_MS = 10 * 60_000
 const choice = (record: PositionRecord | undefined, notice: PositionNotice): PositionChoice | null =>
   record
     ? {
@@ -79,7 +79,7 @@ callable('camKetViTri', anyAccount, async ({ data, caller, backend, request }) =
     former.phienBan === notice.phienBan &&
     (former.yKien ?? '') === sentText(data.yKien, 1000) &&
     former.thietBi?.id === sentText(device.id, 300)
-  if (isSame && Date.now() - Date.parse(former.luc) < AGAIN) return choice(former, notice)
+  if (isSame && Date.now() - Date.parse(former.luc) < REPEATED_MS) return choice(former, notice)
   if (!recorded.take(caller.uid))
     throw new FunctionError('RESOURCE_EXHAUSTED', 'Đã xác nhận quá nhiều lần. Chờ ít phút rồi thử lại.')
   const record: Omit<PositionRecord, 'hash'> = {

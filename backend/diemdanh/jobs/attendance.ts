@@ -84,10 +84,10 @@ onWrite(CHECKINS, ({ backend, path, before, after }) => {
 })
 
 /** Those of earlier days say it since then, too. */
-const DAYS = 400
+const DAYS_BACK = 400
 daily('departments of check-ins', '00:40', async (backend) => {
   await backend.documents.ready(CHECKINS, { where: [['checkinDate', '==', '']] })
-  for (let back = 0; back < DAYS; back++) {
+  for (let back = 0; back < DAYS_BACK; back++) {
     const rows = backend.documents.list(CHECKINS, { where: [['checkinDate', '==', addDays(today(), -back)]] })
     const open = rows.filter(({ data }) => data.departmentId === undefined)
     if (open.length)

@@ -10,7 +10,7 @@ import { every } from '#backend/jobs/index'
 const HOUR = 3_600_000
 const DAY = 24 * HOUR
 /** So long the sample company keeps their ways. */
-const KEPT = 5 * DAY
+const KEPT_MS = 5 * DAY
 
 every('guards', 1, ({ documents, live }: Backend) => {
   if (!isSample()) return
@@ -28,7 +28,7 @@ every('guards', 1, ({ documents, live }: Backend) => {
       ? documents.list(GUARD_POINTS, {
           where: [
             ['employeeId', '==', uid],
-            ['timestamp', '<', new Date(now - KEPT)],
+            ['timestamp', '<', new Date(now - KEPT_MS)],
           ],
         })
       : []

@@ -56,7 +56,7 @@ const placeOf = ({ doc, get, find }: Pick<Ask, 'doc' | 'get' | 'find'>) =>
   (doc?.departmentId as string | undefined) ?? departmentOf({ get, find }, doc?.employeeId, doc?.teamLeaderId)
 
 /** Days that a check-in may have waited for the network and still counts without a reviewer. */
-const LATEST = 14
+const MAX_DAYS_LATE = 14
 const byFace = new Set(['FACE_ID_OFFLINE', 'PHOTO_RECOGNITION', 'FACE_ID_LIVE', 'FACE_ID_MULTIPLE', 'FACE_ID'])
 
 /**
@@ -67,7 +67,9 @@ function isOfLately({ checkinDate = '', checkinTime }: Checkin) {
   if (!(checkinTime instanceof Date)) return false
   const near = (time: number) => [-CLOCK_SKEW, 0, CLOCK_SKEW].map((more) => dayOf(new Date(time + more)))
   const [last] = near(Date.now()).slice(-1)
-  return near(+checkinTime).includes(checkinDate) && checkinDate >= addDays(today(), -LATEST) && checkinDate <= last!
+  return (
+    near(+checkinTime).includes(checkinDate) && checkinDate >= addDays(today(), -MAX_DAYS_LATE) && checkinDate <= last!
+  )
 }
 
 interface Made extends Ask {
@@ -80,7 +82,7 @@ interface Made extends Ask {
 /** Why a check-in does not count at once: pages then store it as one that waits for a reviewer. */
 const countsAtOnce = holdsAll<Made>({
   'it is of the last days, at its own time': ({ checkin }) =>
-    insist(isOfLately(checkin), `Không phải giờ của ${LATEST} ngày gần đây: chờ người duyệt.`),
+    insist(isOfLately(checkin), `Không phải giờ của ${MAX_DAYS_LATE} ngày gần đây: chờ người duyệt.`),
   'the person worked here that day': (made) => {
     const { checkin, who, get } = made
     const { checkinDate: day = '' } = checkin
@@ -201,10 +203,10 @@ function isRollEntry(ask: Ask) {
 }
 
 /** A device brings what it kept of a whole team for a fortnight; those who decide see all that waits. Then three a minute. */
-const AT_ONCE = 1500
+const BURST = 1500
 
 const checkin: Rule = {
-  pace: new Pace(AT_ONCE, 20_000),
+  pace: new Pace(BURST, 20_000),
   read: (ask) =>
     ask.may('attendance.review') ||
     either(

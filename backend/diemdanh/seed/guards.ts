@@ -53,19 +53,19 @@ export const namesOf = ({ uid, name, departmentId, departmentName }: SampleGuard
   positionName: 'Bảo vệ',
 })
 
-const STEP = 2 * MINUTE
+const BATCH_SIZE = 2 * MINUTE
 
 /** What the guard's telephone stored between these times: the points of his way, and what went wrong on it. */
 export function wayBetween(number: number, guard: SampleGuard, from: number, to: number): SampleRecords {
   const { uid, name, departmentId, departmentName, way } = guard
   const records: SampleRecords = {}
-  for (let time = Math.ceil(from / STEP) * STEP; time < to; time += STEP) {
+  for (let time = Math.ceil(from / BATCH_SIZE) * BATCH_SIZE; time < to; time += BATCH_SIZE) {
     const start = shiftAt(way, time)
     if (start === null) continue
     const place = placeAt(way, time - start)
     // Who stands still reports nothing between his arrival and his leaving.
     const isMoving = (after: number) => placeAt(way, Math.max(0, time - start + after)).moving
-    if (time - start >= STEP && !place.moving && !isMoving(-STEP) && !isMoving(STEP)) continue
+    if (time - start >= BATCH_SIZE && !place.moving && !isMoving(-BATCH_SIZE) && !isMoving(BATCH_SIZE)) continue
     records[`${GUARD_POINTS}/${uid}-${time / MINUTE}`] = {
       employeeId: uid,
       employeeName: name,

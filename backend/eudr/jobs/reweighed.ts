@@ -123,14 +123,14 @@ onWrite(HANDOVERS, ({ backend, before, after }) => {
 })
 
 /** Small purchases of a day are one truck to the page: its sum is rounded otherwise. */
-const ROUNDED = 0.01
+const ROUNDING_SHARE = 0.01
 /** The factory's losses are reckoned from the dry weight of its tanks: that of their trucks, whatever a page has sent. */
 onWrite(BLENDING, ({ backend: { documents }, path, before: was, after: is, judged }) => {
   const told = (tank: BlendingTank | null | undefined) => [tank?.allocations, tank?.inputDryKg, tank?.drc]
   if (!judged || !is?.allocations?.length || is.materialType === 'coagulum' || isDeepStrictEqual(told(was), told(is)))
     return
   const { dry, drc } = totalsOf(linesOf(is.allocations), weightsOf(documents))
-  if (dry && Math.abs(dry - (is.inputDryKg ?? 0)) > Math.max(1, dry * ROUNDED))
+  if (dry && Math.abs(dry - (is.inputDryKg ?? 0)) > Math.max(1, dry * ROUNDING_SHARE))
     documents.update(path, { inputDryKg: dry, drc })
   // The page may have read the truck before it was tested: the tank would stay one whose DRC nobody knows.
   const allocations = is.allocations.map((one) => {

@@ -25,14 +25,14 @@ export const weightsOf = (documents: Documents) => (truck: string) => {
 }
 
 /** Latex may be preserved so many days before it is poured. */
-const PRESERVED = 14
+const MAX_PRESERVED_DAYS = 14
 
 /** Tanks and compartments; those in the bin are among them, for they may come back. */
 export function tanksHolding(documents: Documents, truck: string, day: string) {
   const latex = documents.list(BLENDING, {
     where: [
       ['date', '>=', addDays(day, -DAYS_AROUND)],
-      ['date', '<=', addDays(day, PRESERVED)],
+      ['date', '<=', addDays(day, MAX_PRESERVED_DAYS)],
     ],
   })
   const compartments = documents.list(BLENDING, { where: [['lastInputDate', '>=', day]] })

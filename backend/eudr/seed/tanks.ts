@@ -18,8 +18,8 @@ import type { SampleRecords } from '#backend/seed/index'
 const DAYS = 14
 const TANK_DAYS = 45
 /** Kg; for less than the rest nobody opens another tank. */
-const TANK = 15_000
-const REST = 3_000
+const TANK_KG = 15_000
+const REST_KG = 3_000
 
 /** For so many days the centrifuge has kept its workbook, and none of these tanks. */
 export const WORKBOOK_DAYS = 14
@@ -162,7 +162,7 @@ function pour(trucks: Truck[]): TankLines[] {
     for (let left = truck.muNuoc; left > 0.01;) {
       if (room < 0.01) {
         tanks.push(new Map())
-        room = waiting < TANK + REST ? waiting : TANK
+        room = waiting < TANK_KG + REST_KG ? waiting : TANK_KG
       }
       const kg = round(Math.min(left, room), 2)
       tanks.at(-1)!.set(truck.id, lineOf(truck, kg))

@@ -275,7 +275,7 @@ export function pointsOf(lots: readonly FinishedLot[], source: Source): TracedPo
 }
 
 /** Older stock lists have ranges of lots; none is longer. */
-const LONGEST = 100
+const MAX_LOTS = 100
 
 const yearOf = (lot: Partial<FinishedLot>) => String(lotYear(lot) ?? '')
 
@@ -310,7 +310,7 @@ export function publishedOf(documents: Documents, lot: FinishedLot): (LotResult 
   if (tollPartnerId && !sources.some((one) => one.id === materialSource && one.partnerId === tollPartnerId)) return []
   if (latexStorage || !yearOf(lot)) return []
   const first = Number(lot.fromBatchNM ?? batchNM)
-  const count = Math.min(Number(lot.toBatchNM) - first + 1 || 0, LONGEST)
+  const count = Math.min(Number(lot.toBatchNM) - first + 1 || 0, MAX_LOTS)
   /** By a change of grade two lots may have one name: then their days tell them apart. */
   const isDouble = numbered(documents, batchNM ?? '').some(
     (one) =>

@@ -30,7 +30,7 @@ interface Book {
 }
 const books = new WeakMap<Store, Book>()
 /** Lots read in one go: others wait for 10 ms. */
-const PART = 150
+const BATCH_SIZE = 150
 
 function put({ lots, origins }: Book, id: string, lot: FinishedLot | undefined) {
   if (!lot || !isLive(lot)) return void lots.delete(id)
@@ -44,9 +44,9 @@ function put({ lots, origins }: Book, id: string, lot: FinishedLot | undefined) 
 function* reading(documents: Documents, book: Book) {
   for (let last = ''; ;) {
     const where: Condition[] = last ? [['__name__', '>', last]] : []
-    const part = documents.list<Omit<FinishedLot, 'id'>>(FINISHED_LOTS, { where, limit: PART })
+    const part = documents.list<Omit<FinishedLot, 'id'>>(FINISHED_LOTS, { where, limit: BATCH_SIZE })
     for (const { id, data } of part) put(book, id, { ...data, id })
-    if (part.length < PART) return
+    if (part.length < BATCH_SIZE) return
     last = part.at(-1)!.id
     yield
   }

@@ -15,7 +15,7 @@ import { goneLots } from '#sanluong/lots/core/gone-lots'
 import { normCode } from '#utils/text'
 import { readAll, type Documents, readOne } from './records'
 
-const KEEP = 60_000
+const MAX_AGE_MS = 60_000
 type Find = (code: string) => Plot[] | undefined
 let garden:
   | { of: Documents; until: number; find: Find; isLot: (code: string) => boolean; overrides: Overrides }
@@ -71,7 +71,13 @@ export function companyPlots(documents: Documents) {
     const found = search(code)
     return found && piecesFound(pieces, found)
   }
-  garden = { of: documents, until: Date.now() + KEEP, find, isLot: (code) => codes.has(normCode(code)), overrides }
+  garden = {
+    of: documents,
+    until: Date.now() + MAX_AGE_MS,
+    find,
+    isLot: (code) => codes.has(normCode(code)),
+    overrides,
+  }
   return garden
 }
 

@@ -6,7 +6,7 @@ import { isDay } from '#utils/dates'
 import { FunctionError, only, plainRequest, sentText } from '#backend/functions/registry'
 
 /** Days of one request. */
-const MOST = 100
+const BATCH_SIZE = 100
 
 plainRequest(
   'tyGia',
@@ -14,7 +14,7 @@ plainRequest(
   async ({ data }) => {
     const currency = sentText(data.tien_te, 10).toUpperCase()
     const days = [...new Set(Array.isArray(data.ngay) ? (data.ngay as unknown[]) : [])].filter(isDay)
-    if (!/^[A-Z]{3}$/.test(currency) || !days.length || days.length > MOST)
+    if (!/^[A-Z]{3}$/.test(currency) || !days.length || days.length > BATCH_SIZE)
       throw new FunctionError('INVALID_ARGUMENT', 'Cần mã tiền tệ và các ngày cần tra.')
     const ty_gia: Record<string, RateRecord> = {}
     const problems: Record<string, string> = {}

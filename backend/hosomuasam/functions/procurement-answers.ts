@@ -40,13 +40,15 @@ const apart = (line: string) => line.replace(BANK, ' – Ngân hàng: ').replace
 const SPOKEN_DAY = /\bngày (\d{1,2}) tháng (\d{1,2}) năm (\d{4})\b/iu
 
 /** Signs of a line: in one without an end the search for details would take minutes. */
-const LONGEST = 2000
+const MAX_LENGTH = 2000
 
 /** Of one quotation; undefined where the text has no table of prices. */
 export function printedQuotation(text: string) {
   const printed = text
     .split('\n')
-    .map((line) => line.slice(0, LONGEST).replace(/\s+/g, ' ').replace(CURRENCY, '').replace(FOREIGN_AMOUNT, '').trim())
+    .map((line) =>
+      line.slice(0, MAX_LENGTH).replace(/\s+/g, ' ').replace(CURRENCY, '').replace(FOREIGN_AMOUNT, '').trim(),
+    )
   const lines = wholeRows(printed, CELLS)
   const items: object[] = []
   const vat_nhom: object[] = []

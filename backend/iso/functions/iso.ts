@@ -14,8 +14,8 @@ const APP = 'iso-hoso'
 /** Forms that one person has read: each costs a question to the AI. */
 const readings = new Pace(30, 60_000)
 /** Bytes of an annex, and of what a workbook unpacks to. */
-const LARGEST = 20 << 20
-const UNPACKED = 50 << 20
+const MAX_BYTES = 20 << 20
+const MAX_UNPACKED_BYTES = 50 << 20
 
 const PROMPT = `Đây là một biểu mẫu của hệ thống quản lý ISO. Liệt kê các ô mà người lập hồ sơ phải điền.
 Trả về JSON {"headerFields":[…],"tableColumns":[…],"signatures":[{"name","label"}],"title":"","notes":""}.
@@ -28,7 +28,7 @@ export const textOf = onFileThread(
   'textOf',
   async ({ bytes, kind }: { bytes: Uint8Array; kind: string }) => {
     if (kind === 'xlsx') {
-      const sheets = await readSheets(unpacked(bytes, UNPACKED), { shown: true })
+      const sheets = await readSheets(unpacked(bytes, MAX_UNPACKED_BYTES), { shown: true })
       return sheets
         .flatMap(({ rows }) => rows.map((row) => row.map((cell) => String(cell ?? '').trim()).join('\t')))
         .join('\n')
@@ -51,7 +51,7 @@ callable('isoAnalyzeFormTemplate', usersOnly, async (call) => {
   const annex = doc?.attachments?.find((one) => one.id === attId)
   // The path comes from a record that people write: only annexes are read.
   const path = /^iso\/[^/]+\/attachments\//.test(annex?.filePath ?? '') ? annex!.filePath! : ''
-  if ((backend.files.find(path)?.size ?? 0) > LARGEST)
+  if ((backend.files.find(path)?.size ?? 0) > MAX_BYTES)
     throw new FunctionError('INVALID_ARGUMENT', 'File của phụ lục lớn hơn 20 MB, không phân tích được')
   const stored = await backend.files.get(path)
   if (!stored) throw new FunctionError('NOT_FOUND', 'Không tìm thấy file của phụ lục')

@@ -266,12 +266,12 @@ const arranges = (ask: Ask, department: string | undefined) =>
   mayArrange(department, { everywhere: isIsoOwner(ask), department: staff(ask)?.department })
 
 /** Folders one in the other, or in a circle: every page looks up the way of each. */
-const DEEPEST = 12
+const MAX_DEPTH = 12
 function isNear(ask: Ask, { parentId }: IsoFolder) {
   let above = parentId
-  for (let depth = 1; above && depth < DEEPEST; depth++)
+  for (let depth = 1; above && depth < MAX_DEPTH; depth++)
     above = (ask.after(`${ISO_FOLDERS}/${above}`) as IsoFolder | null)?.parentId ?? ''
-  return insist(!above, `Thư mục lồng nhau tối đa ${DEEPEST} cấp, và không nằm trong chính nó.`)
+  return insist(!above, `Thư mục lồng nhau tối đa ${MAX_DEPTH} cấp, và không nằm trong chính nó.`)
 }
 
 /** The departments arrange their own documents. A folder stays in its branch, and goes only when it is empty. */

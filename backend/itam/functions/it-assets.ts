@@ -28,7 +28,7 @@ import {
 import { askerOf, everybody, FunctionError, plainRequest, staffOnly, sentText } from '#backend/functions/registry'
 
 /** Bytes of an unpacked report: a document holds no more. */
-const LARGEST = 900_000
+const MAX_BYTES = 900_000
 const KEPT_DAYS = 180
 const DAY = 86_400_000
 
@@ -160,7 +160,7 @@ const refused = (message: string) => new FunctionError('INVALID_ARGUMENT', messa
 
 function unpacked(body: Buffer): Data {
   try {
-    return JSON.parse(gunzipSync(body, { maxOutputLength: LARGEST }).toString()) as Data
+    return JSON.parse(gunzipSync(body, { maxOutputLength: MAX_BYTES }).toString()) as Data
   } catch {
     throw refused('The report cannot be unpacked')
   }

@@ -23,7 +23,7 @@ const readers = only(usesEnvironment, 'Bạn chưa được mở ứng dụng M�
 const workers = only(usesEnvironment, 'Bạn không có quyền đồng bộ số liệu quan trắc.')
 const MOST_DAYS = 60
 /** Days for which a picture counts as the latest. */
-const RECENT = 2
+const RECENT_DAYS = 2
 
 const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
@@ -61,7 +61,7 @@ plainRequest('envCamSnap', readers, async ({ url, backend, base }) => {
     if (lost && !cams.length) throw lost.reason // one dead camera darkens no other
     return { cams, host: cams[0] ? new URL(cams[0].url, base).host : '' }
   }
-  const oldest = addDays(today(), -RECENT)
+  const oldest = addDays(today(), -RECENT_DAYS)
   const cams = here.map(({ cam, name, web }): StationCamera => {
     const taken = backend.documents.get<Pick<StationCamera, 'path' | 'date' | 't'>>(
       `${SNAPSHOTS}/${documentId(`${tag}_${cam}`)}`,

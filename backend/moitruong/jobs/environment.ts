@@ -33,9 +33,9 @@ import { documentId, fileName } from '#utils/text'
 import { daily, every } from '#backend/jobs/index'
 
 /** Days that "what is new" looks back at most, after a time without readings. */
-const BACK = 7
+const MAX_DAYS_BACK = 7
 /** Minutes before the first check that it looks at. */
-const FIRST = 60
+const FIRST_MINUTES = 60
 
 type StoredState = StationState & { tag: string }
 /** A state that does not say of which station, or how far the check came counts as none: the next check writes it anew. */
@@ -48,7 +48,7 @@ const storedStates = (documents: Backend['documents']) =>
 function firstNew(states: StationState[], now = Date.now()) {
   const day = today(new Date(now))
   const last = [addDays(day, -1), ...states.map(({ to }) => to.slice(0, 10))].sort()[0]!
-  return last > addDays(day, -BACK) ? last : addDays(day, -BACK)
+  return last > addDays(day, -MAX_DAYS_BACK) ? last : addDays(day, -MAX_DAYS_BACK)
 }
 
 const dayPath = (tag: string, date: string) => `${READINGS}/${documentId(`${tag}_${date}`)}`
@@ -148,7 +148,7 @@ export async function checkStations(backend: Backend, now = Date.now()): Promise
   const operations: Operation[] = []
   const raised: EnvAlert[] = []
   for (const tag of new Set([...Object.keys(stations), ...readings.keys(), ...states.keys()])) {
-    const before = states.get(tag) ?? { to: wallClock(new Date(now - FIRST * 60_000)) }
+    const before = states.get(tag) ?? { to: wallClock(new Date(now - FIRST_MINUTES * 60_000)) }
     const fresh = (readings.get(tag) ?? []).filter(({ ts }) => ts > before.to && ts <= latest)
     const { state, found } = checkSince(before, fresh, judge, now)
     operations.push({ set: `${STATION_STATES}/${documentId(tag)}`, data: { ...state, tag } satisfies StoredState })
@@ -201,7 +201,7 @@ daily('waterBacklog', '02:40', async (backend) => {
   await documents.ready(READINGS, { where: [['date', '==', '']] })
   const day = today()
   // Not the past of before the company had its stations here.
-  const first = daysFrom(addDays(day, -BACK), day).find((date) =>
+  const first = daysFrom(addDays(day, -MAX_DAYS_BACK), day).find((date) =>
     documents.count(READINGS, { where: [['date', '==', date]] }),
   )
   if (first && first < day) await syncReadings(backend, daysBetween(first, day), true)

@@ -16,7 +16,7 @@ import { settings } from '#utils/settings'
 import type { SampleRecords } from '#backend/seed/index'
 
 /** Minutes between two checks. */
-const CHECK = 15
+const CHECK_MINUTES = 15
 
 export async function sample(backend: Backend, small: boolean): Promise<SampleRecords> {
   const days = small ? 1 : 7
@@ -41,7 +41,8 @@ export async function sample(backend: Backend, small: boolean): Promise<SampleRe
     let state: StationState = { to: readings[0]!.ts }
     const start = tsMs(state.to)
     for (let from = 0; from < readings.length;) {
-      const until = start + (Math.floor((tsMs(readings[from]!.ts) - start) / (CHECK * 60_000)) + 1) * CHECK * 60_000
+      const until =
+        start + (Math.floor((tsMs(readings[from]!.ts) - start) / (CHECK_MINUTES * 60_000)) + 1) * CHECK_MINUTES * 60_000
       let to = from
       while (to < readings.length && tsMs(readings[to]!.ts) < until) to++
       const checked = checkStation(state, readings.slice(from, to), judge, until)

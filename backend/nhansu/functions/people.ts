@@ -135,12 +135,12 @@ function newPerson(call: Call) {
 }
 
 /** A page that did not hear the answer asks again after some seconds; then nobody else has made this account. */
-const REPEATED = 10 * 60_000
+const REPEATED_MS = 10 * 60_000
 
 async function isRepeated({ backend, caller }: Call, uid: string, person: Personnel, password: string) {
   const stored = backend.documents.get<Personnel>(`${PERSONNEL}/${uid}`)
   const made = instantOf(stored?.createdAt)
-  if (stored?.createdBy !== caller.uid || !made || Date.now() - +made > REPEATED) return false
+  if (stored?.createdBy !== caller.uid || !made || Date.now() - +made > REPEATED_MS) return false
   const same = Object.entries(person).every(([name, value]) => stored[name as keyof Personnel] === value)
   return same && !!(await backend.identity.checkPassword(stored.email!, password))
 }
@@ -192,7 +192,7 @@ callable('createPersonnel', writersOnly, async (call) => {
 
 const MOST_LOGS = 10_000
 /** Pages write them by their own clocks, which may be wrong by a day, ms. */
-const AHEAD = 86_400_000
+const AHEAD_MS = 86_400_000
 
 /** The newest first, of the last ten thousand that fit. Times are milliseconds; "security" stands for "security.login", too. */
 callable('getAuditLogs', adminsOnly, ({ data, backend }) => {
@@ -201,7 +201,7 @@ callable('getAuditLogs', adminsOnly, ({ data, backend }) => {
     ['severity', '==', sentText(data.severity)],
     ['timestamp', '>=', Number(data.startTime)],
     // Entries of a time to come would stand before all others for ever.
-    ['timestamp', '<=', Math.min(Number(data.endTime) || Infinity, Date.now() + AHEAD)],
+    ['timestamp', '<=', Math.min(Number(data.endTime) || Infinity, Date.now() + AHEAD_MS)],
   ]
   const type = sentText(data.type)
   const logs = backend.documents

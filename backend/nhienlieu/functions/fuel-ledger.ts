@@ -121,11 +121,11 @@ export function postMovements(
   return changed
 }
 
-const HISTORY = 100
+const MAX_HISTORY = 100
 
 export const withHistory = (wallet: FuelWallet, boi: string, noiDung: string): FuelWallet => ({
   ...wallet,
-  lichSu: [...(wallet.lichSu ?? []), { luc: new Date(), boi, noiDung }].slice(-HISTORY),
+  lichSu: [...(wallet.lichSu ?? []), { luc: new Date(), boi, noiDung }].slice(-MAX_HISTORY),
 })
 
 /** The charge of a fill. A fill that was returned and comes again gets a further entry. */

@@ -190,12 +190,12 @@ function differences(was: Form, is: Form) {
 }
 
 /** Days for which fills may still arrive or be corrected, and a year's are shown by who held their card. */
-const LATE = 400
+const LATE_DAYS = 400
 /** Since when a wallet holds its cards, and until when it held those that are taken off now. */
 function held({ giuThe = [] }: FuelWallet, was: readonly string[], is: readonly string[]): FuelWallet['giuThe'] {
   const now = `${today()} ${timeNow()}`
   const gone = was.filter((code) => !is.includes(code))
-  const known = giuThe.filter(({ den }) => !den || den >= addDays(today(), -LATE))
+  const known = giuThe.filter(({ den }) => !den || den >= addDays(today(), -LATE_DAYS))
   const older = gone.filter((code) => !known.some(({ the, den }) => the === code && !den))
   return [
     ...known.map((one) => (!one.den && gone.includes(one.the) ? { ...one, den: now } : one)),

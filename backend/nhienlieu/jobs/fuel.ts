@@ -39,14 +39,14 @@ import { round } from '#utils/numbers'
 import { every, hourly, onWrite } from '#backend/jobs/index'
 
 /** Days that each run reads again, today included. */
-const AGAIN = 3
+const DAYS_READ_AGAIN = 3
 /** Days after the station's line came back: it may send its newest fills first. */
 const CATCHING_UP = 7
 /** Days of the first run. */
-const FIRST = 92
+const FIRST_DAYS = 92
 /** Days of the summary: two whole years, for the year in front and the one before it. */
-const SERIES = 800
-const VOUCHERS = 400
+const SUMMARY_DAYS = 800
+const MAX_VOUCHERS = 400
 const UNKNOWN = 'Chưa rõ loại'
 
 type Fill = StationFill & { id: string; loaiId: number; loaiTen: string }
@@ -108,7 +108,7 @@ function stock(vouchers: StockVoucher[]): StationSummary['kho'] {
     row.ton = round(row.nhap - row.xuat, 3)
     types.set(ten, row)
   }
-  return { tonTheoLoai: [...types.values()], ledger: vouchers.slice(0, VOUCHERS) }
+  return { tonTheoLoai: [...types.values()], ledger: vouchers.slice(0, MAX_VOUCHERS) }
 }
 
 /** Charges what is new, returns what the station took back or corrected, and keeps the rest waiting for a holder. */
@@ -158,10 +158,10 @@ function firstDays(
   to: string,
 ) {
   const last = dayOf(before?.capNhat)
-  const ever = addDays(to, 1 - FIRST)
+  const ever = addDays(to, 1 - FIRST_DAYS)
   if (!before || !last) return { first: ever, earlier: ever }
   // The last days of the run before, also after days without one.
-  const again = addDays(last < to ? last : to, 1 - AGAIN)
+  const again = addDays(last < to ? last : to, 1 - DAYS_READ_AGAIN)
   // Since a new first day for the wallets, or since a stop kept fills from being charged.
   const { daTru: charged, chuaRo, chuoi = [] } = before
   const uncharged = charged && ngayBatDau && (charged.tu === ngayBatDau ? charged.den : ngayBatDau)
@@ -170,7 +170,7 @@ function firstDays(
   // Pumps go on while the station's line is down: what they gave since the last fill that it told of may come days later.
   const told = chuoi.map(({ d }) => d)
   const isBack = (day: string, at: number) =>
-    day >= addDays(to, -CATCHING_UP) && addDays(told[at - 1] ?? day, AGAIN) < day
+    day >= addDays(to, -CATCHING_UP) && addDays(told[at - 1] ?? day, DAYS_READ_AGAIN) < day
   const silentSince = told[told.findIndex(isBack) - 1] ?? told.at(-1)
   return {
     first: [again, uncharged || again].sort()[0]!,
@@ -237,7 +237,7 @@ export async function syncStation(backend: Backend, from?: string, to = today())
   const summary: StationSummary = {
     capNhat: new Date(),
     ketNoi: { ok: true, luc: new Date(), nguon, loi: '' },
-    chuoi: series.sort((a, b) => (a.d < b.d ? -1 : 1)).slice(-SERIES),
+    chuoi: series.sort((a, b) => (a.d < b.d ? -1 : 1)).slice(-SUMMARY_DAYS),
     dsLoai: figures.dsLoai,
     dsThe: figures.dsThe,
     cotBom,

@@ -52,7 +52,7 @@ export const vietnamTime = (stored: string | null | undefined) =>
 // ---- the file
 
 /** More is no cell any more. */
-const LONGEST = 32_000
+const MAX_LENGTH = 32_000
 const thin = { style: 'thin', color: { argb: 'FFBFCAC4' } } as const
 const border = { top: thin, right: thin, bottom: thin, left: thin }
 const FONT = { name: 'Times New Roman', size: 10.5 }
@@ -69,7 +69,7 @@ const height = (lines: number[]) => Math.min(409, 2 + 14 * Math.max(1, ...lines)
 
 function written(value: Value) {
   if (typeof value === 'number') return Number.isFinite(value) ? value : null
-  return value ? (value.length > LONGEST ? `${value.slice(0, LONGEST)}…` : value) : null
+  return value ? (value.length > MAX_LENGTH ? `${value.slice(0, MAX_LENGTH)}…` : value) : null
 }
 
 /** `about` stands under the title of each sheet. */

@@ -14,9 +14,9 @@ import { accountEmail } from '#utils/account/identity'
 import { settings } from '#utils/settings'
 import { everybody, FunctionError, type OpenCall, plainRequest, sentText } from '#backend/functions/registry'
 
-const VALID = 10 * 60_000
-const TRIES = 5
-const GAP = 60_000
+const VALID_MS = 10 * 60_000
+const MAX_TRIES = 5
+const GAP_MS = 60_000
 /** In place of an account that is not there. */
 const NOBODY = '-'
 const HOUR = 3_600_000
@@ -81,10 +81,10 @@ async function tellOwner(backend: Backend, uid: string, title: string, what: str
 }
 
 /** By the name that was asked for, whether it has an account or not: the answer must not tell. */
-const asked = [new Pace(1, GAP), new Pace(LETTERS_AN_HOUR, HOUR / LETTERS_AN_HOUR)]
-const bySender = new Pace(30, GAP)
+const asked = [new Pace(1, GAP_MS), new Pace(LETTERS_AN_HOUR, HOUR / LETTERS_AN_HOUR)]
+const bySender = new Pace(30, GAP_MS)
 /** Letters to addresses that nobody has confirmed: of a whole office in one morning, and to one person. */
-const letters = { bySender: new Pace(60, GAP / 4), byAddress: new Pace(3, HOUR / 3) }
+const letters = { bySender: new Pace(60, GAP_MS / 4), byAddress: new Pace(3, HOUR / 3) }
 
 const tooSoon = () => new FunctionError('RESOURCE_EXHAUSTED', 'Vừa gửi mã rồi. Chờ ít phút rồi gửi lại.')
 
@@ -92,20 +92,20 @@ const tooSoon = () => new FunctionError('RESOURCE_EXHAUSTED', 'Vừa gửi mã r
 function maySend({ documents }: Backend, uid: string) {
   const now = Date.now()
   const sent = (documents.get<Recovery>(pathOf(uid))?.sent ?? []).filter((at) => at > now - HOUR)
-  if (sent.length >= LETTERS_AN_HOUR || sent.some((at) => at > now - GAP)) return false
+  if (sent.length >= LETTERS_AN_HOUR || sent.some((at) => at > now - GAP_MS)) return false
   documents.set(pathOf(uid), { sent: [...sent, now] }, { merge: true })
   return true
 }
 
 async function newCode(uid: string) {
   const code = String(randomInt(1_000_000)).padStart(6, '0')
-  return { code, stored: { hash: await hashCode(uid, code), until: Date.now() + VALID, tries: 0 } }
+  return { code, stored: { hash: await hashCode(uid, code), until: Date.now() + VALID_MS, tries: 0 } }
 }
 
 /** Uses the code up if it is right, and counts the try if not. */
 async function redeem<Kind extends 'claimed' | 'reset'>({ documents }: Backend, uid: string, kind: Kind, code: string) {
   const stored = documents.get<Recovery>(pathOf(uid))?.[kind]
-  if (!stored || stored.until < Date.now() || stored.tries >= TRIES) {
+  if (!stored || stored.until < Date.now() || stored.tries >= MAX_TRIES) {
     await hashCode(uid, code) // takes as long as a wrong code
     return null
   }
@@ -185,7 +185,7 @@ const steps: Record<string, (call: OpenCall) => unknown> = {
     if (!office.has(sender) || !person.has(email.toLowerCase()) || !maySend(backend, uid)) {
       // A weak phone begins the page anew after a look into the letters: the code in them is still good.
       const { claimed } = backend.documents.get<Recovery>(pathOf(uid)) ?? {}
-      if (claimed?.email !== email || claimed.until < Date.now() || claimed.tries >= TRIES) throw tooSoon()
+      if (claimed?.email !== email || claimed.until < Date.now() || claimed.tries >= MAX_TRIES) throw tooSoon()
       backend.documents.update(pathOf(uid), { 'claimed.phone': phone })
       return { emailChe: mask(email) }
     }

@@ -8,7 +8,7 @@ import { titleReader } from './printed-titles'
 import { callable, FunctionError, only } from '#backend/functions/registry'
 
 const MB = 1024 ** 2
-const LARGEST = 20 * MB
+const MAX_BYTES = 20 * MB
 
 const task = `Bạn đọc giấy tờ đất đã scan của một công ty cao su (giấy chứng nhận quyền sử dụng đất, quyết định giao đất, hợp đồng
 thuê đất, bản vẽ pháp lý, giấy phép kinh doanh). Trả về JSON. Chỉ chép những gì in trên giấy, không suy đoán; ô không có thì bỏ trống.
@@ -24,7 +24,7 @@ callable('extractSoDatFromImage', keepersOnly, async (call) => {
   // Only scans of our own: the server fetches no address that a page names.
   const scan = files.findByUrl(String(call.data.imageUrl ?? ''))
   if (!scan) throw new FunctionError('INVALID_ARGUMENT', 'Không tìm thấy bản scan trên máy chủ.')
-  if (scan.size > LARGEST) throw new FunctionError('INVALID_ARGUMENT', `Bản scan quá ${LARGEST / MB} MB.`)
+  if (scan.size > MAX_BYTES) throw new FunctionError('INVALID_ARGUMENT', `Bản scan quá ${MAX_BYTES / MB} MB.`)
   if (!/^(application\/pdf|image\/.+)$/.test(scan.type))
     throw new FunctionError('INVALID_ARGUMENT', 'Chỉ đọc được tệp PDF hoặc ảnh.')
   const base64 = (await files.get(scan.name))!.bytes.toString('base64')

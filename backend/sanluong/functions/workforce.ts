@@ -177,7 +177,7 @@ callable('workerRecords', writersOnly, (call) => {
 })
 
 /** Codes that are looked at before somebody has to say that none is free. */
-const TRIES = 1000
+const MAX_TRIES = 1000
 /** New workers in one go: each code is looked up in a dozen collections. */
 const MOST_NEW = 5000
 callable('freeWorkerCodes', keepersOfWorkersOnly, async (call) => {
@@ -197,7 +197,7 @@ callable('freeWorkerCodes', keepersOfWorkersOnly, async (call) => {
   const highest = highestNumber(register, kind)
   let first = highest + 1
   for (let number = first; number < first + count; number++) {
-    if (number > highest + count + TRIES) return []
+    if (number > highest + count + MAX_TRIES) return []
     if (!isFree(workerCodeFrom(kind, number))) first = number + 1
     if (number % 20 === 0) await breathe()
   }

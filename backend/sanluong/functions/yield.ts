@@ -61,8 +61,8 @@ function areaOf(code: string) {
 }
 
 /** Days that are compared in one go: all years of tickets would keep everybody waiting. */
-const AT_ONCE = 62
-const AROUND = 7
+const BATCH_DAYS = 62
+const DAYS_AROUND = 7
 
 callable('syncWexHarvestData', importersOnly, async (call) => {
   const { dvcs, ngay1, ngay2, clearExisting } = call.data
@@ -79,9 +79,9 @@ callable('syncWexHarvestData', importersOnly, async (call) => {
   let next = range.from
   try {
     while (next <= range.to) {
-      const last = [addDays(next, AT_ONCE - 1), range.to].sort()[0]!
+      const last = [addDays(next, BATCH_DAYS - 1), range.to].sort()[0]!
       // A truck may have gone from the last days of one piece to the first ones of the next.
-      const around = next > range.from ? addDays(next, -AROUND) : undefined
+      const around = next > range.from ? addDays(next, -DAYS_AROUND) : undefined
       const one = await importHarvest(call.backend, { ...range, from: next, to: last, around, until: range.to })
       for (const name of Object.keys(done) as (keyof typeof done)[]) done[name] += one[name]
       next = addDays(last, 1)

@@ -136,8 +136,8 @@ export async function importHarvest(backend: Backend, range: ImportRange) {
 }
 
 /** Days for which the factories still correct tickets; what a broken line left out for some days comes with them. */
-const CORRECTED = 31
-export const corrected = () => addDays(today(), -CORRECTED)
+const CORRECTED_DAYS = 31
+export const corrected = () => addDays(today(), -CORRECTED_DAYS)
 
 every('wex', 30, (backend) => {
   const time = timeNow()

@@ -11,15 +11,15 @@ import { daily } from '#backend/jobs/index'
 import { watchedLots } from './watched-lots'
 
 /** Days of pictures that are kept for each lot. */
-const KEPT = 365
+const KEPT_DAYS = 365
 /** Lots with a year of pictures that are read and written while others wait. */
-const TOGETHER = 50
+const BATCH_SIZE = 50
 
 async function watchGarden(backend: Backend) {
   const { documents } = backend
   const now = today()
   const seen = documents.get<CanopyState>(CANOPY_STATE)?.denNgay
-  const oldest = addDays(now, -KEPT)
+  const oldest = addDays(now, -KEPT_DAYS)
   const from = seen && seen > oldest ? addDays(seen, 1) : oldest
   if (from > now) return { lots: 0 }
   const watched = await watchedLots(backend, undefined)
@@ -29,8 +29,8 @@ async function watchGarden(backend: Backend) {
     from,
     now,
   )
-  for (let at = 0; at < watched.length; at += TOGETHER) {
-    const writes = watched.slice(at, at + TOGETHER).map(({ code, soHienTrang }): Operation => {
+  for (let at = 0; at < watched.length; at += BATCH_SIZE) {
+    const writes = watched.slice(at, at + BATCH_SIZE).map(({ code, soHienTrang }): Operation => {
       const place = `${LOT_CANOPY}/${lotId(code)}`
       const before = (documents.get<LotCanopy>(place)?.obs ?? []).filter(({ d }) => d < from && d > oldest)
       const obs = [...before, ...(found.get(code) ?? [])]

@@ -127,11 +127,11 @@ export const lotYield = onThread(
 // ---- the tables
 
 /** Days that are reckoned at a time. */
-const PART = 7
+const BATCH_DAYS = 7
 
 function* partsOf(from: string, to: string) {
-  for (let first = from; first <= to; first = addDays(first, PART)) {
-    const last = addDays(first, PART - 1)
+  for (let first = from; first <= to; first = addDays(first, BATCH_DAYS)) {
+    const last = addDays(first, BATCH_DAYS - 1)
     yield [first, last < to ? last : to] as const
   }
 }
@@ -164,7 +164,7 @@ export interface TablePart {
 }
 type Tell = (part: TablePart) => Promise<void>
 /** Operations in one part: to take over more would keep others waiting. */
-const MOST = 2000
+const BATCH_SIZE = 2000
 
 /** The first day of a year that has rows: that year's cycle began there, whatever the setting says by now. */
 function firstKept(documents: Reader, begin: string) {
@@ -176,8 +176,8 @@ function firstKept(documents: Reader, begin: string) {
 /** The year so far, closed at the day before: tells what has to be written. */
 export const reckonYear = onThread(import.meta.url, 'reckonYear', async (documents, computedAt: Date, tell: Tell) => {
   async function store(operations: Operation[]) {
-    for (let at = 0; at < operations.length; at += MOST)
-      await tell({ operations: operations.slice(at, at + MOST), last: at + MOST >= operations.length })
+    for (let at = 0; at < operations.length; at += BATCH_SIZE)
+      await tell({ operations: operations.slice(at, at + BATCH_SIZE), last: at + BATCH_SIZE >= operations.length })
   }
   const cutoff = cycleStart(documents)
   const asOf = addDays(dayOf(computedAt), -1)

@@ -8,7 +8,7 @@ import type { Ask, Rules } from '#backend/rules/index'
 import { changed, colleagues, isAdmin, isJustNow, staff } from '#backend/rules/people'
 
 /** A storm brings dozens in a day; everybody's map of the garden has all that are open. */
-const AT_ONCE = 200
+const BURST = 200
 /** Nobody has done so when it is reported. */
 const HANDLED = 'handledBy approvedBy resolvedBy rejectedBy primaryAssignment cooperations executor'.split(' ')
 /** Whoever assigned it judges the work: at first, that is nobody. */
@@ -20,7 +20,7 @@ const isOfNow = (ask: Ask) =>
 
 export const rules: Rules = {
   [ALERTS]: {
-    pace: new Pace(AT_ONCE, 60_000),
+    pace: new Pace(BURST, 60_000),
     holds: ALERTS_FIELDS,
     read: colleagues,
     write(ask) {

@@ -58,7 +58,7 @@ function config(inYear: number, at: string): YearConfig {
 }
 
 /** Below the 85 % of the configuration: one team has handed some of its area to another. */
-const MOST = 0.82
+const MAX_SHARE = 0.82
 
 export function sample(): SampleRecords {
   const day = today()
@@ -79,7 +79,7 @@ export function sample(): SampleRecords {
     const area = Number(lot.dienTich) || 0
     const sums = tapped.get(team)!
     if (vc === 'KD') sums.all += area
-    const isOver = vc === 'KD' && sums.chosen + area > MOST * sums.all
+    const isOver = vc === 'KD' && sums.chosen + area > MAX_SHARE * sums.all
     const rest = random() < 0.12 || isOver || lot.loaiVuon === 'TL'
     if (vc === 'KD' && !rest) sums.chosen += area
     const id = `${year}__${loKey}`

@@ -62,7 +62,7 @@ const outsiders: Partial<Record<TeamPrefix, [code: string, person: string]>> = {
   QB: ['NB2', 'Phạm Hữu Chín'],
 }
 /** The year of the shipped maps (`tools/sample-maps`): the lots stay as they were then. */
-const SURVEYED = 2026
+const SURVEY_YEAR = 2026
 /** Outlines that the map's document can hold. */
 const MAP_LOTS = 1500
 
@@ -138,9 +138,9 @@ export function makeGardens({ lotsOfTeam, pointsOfTeam, workersOfPoint }: Size, 
         const index = from! + place
         const name = `${Math.floor(index / 9) + 1}.${(index % 9) + 1}`
         const isGiven = !!outsider && to! - index <= Math.ceil((to! - from!) / 12)
-        const planted = SURVEYED - (isGiven ? 29 : 2 + Math.floor(chance() * 26))
-        const begun = planted + 7 <= SURVEYED ? planted + 7 : null
-        const felled = begun !== null && SURVEYED - planted > 26
+        const planted = SURVEY_YEAR - (isGiven ? 29 : 2 + Math.floor(chance() * 26))
+        const begun = planted + 7 <= SURVEY_YEAR ? planted + 7 : null
+        const felled = begun !== null && SURVEY_YEAR - planted > 26
         const code = `${team}${name}${planted}`
         const giong = pick(clones)
         const landClass = pick(['Ia', 'Ib', 'IIa', 'IIb', 'III'])
@@ -161,7 +161,7 @@ export function makeGardens({ lotsOfTeam, pointsOfTeam, workersOfPoint }: Size, 
           loaiDat: pick(['Đất đỏ bazan', 'Đất xám']),
           hangDat: landClass,
           loaiVuon: felled ? 'TL' : begun ? 'KD' : 'KTCB',
-          nhomVuon: begun ? (SURVEYED - begun < 6 ? 'I' : SURVEYED - begun < 13 ? 'II' : 'III') : '',
+          nhomVuon: begun ? (SURVEY_YEAR - begun < 6 ? 'I' : SURVEY_YEAR - begun < 13 ? 'II' : 'III') : '',
           kcTrong: '6x3',
           matDoHo: 555,
           slcc: begun ? trees : null,

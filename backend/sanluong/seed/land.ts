@@ -17,14 +17,14 @@ export interface RoadGraph {
   edges: [from: number, to: number, metres: number, oneWay: 0, kind: string, name: string, between: Position[]][]
 }
 
-const CELL = 270 // metres from road to road, on average
+const CELL_METRES = 270 // metres from road to road, on average
 const VERGE = 0.022 // half a road, as a part of a cell
 
 /** Where the corner (u, v) of the road net lies: metres east and north of the centre. The roads bend with the land. */
 function ground(u: number, v: number): [east: number, north: number] {
   const [a, b] = [u + 0.22 * Math.sin(u * 2.1), v + 0.2 * Math.sin(v * 1.7 + 1)]
-  const x = (a + 0.23 * Math.sin(v * 0.55 + 1) + 0.14 * Math.sin(u * 0.9 + v * 0.3)) * CELL
-  const y = (b + 0.21 * Math.sin(u * 0.5) + 0.13 * Math.sin(v * 0.8 - u * 0.35)) * CELL
+  const x = (a + 0.23 * Math.sin(v * 0.55 + 1) + 0.14 * Math.sin(u * 0.9 + v * 0.3)) * CELL_METRES
+  const y = (b + 0.21 * Math.sin(u * 0.5) + 0.13 * Math.sin(v * 0.8 - u * 0.35)) * CELL_METRES
   return [x * 0.97 - y * 0.24, x * 0.24 + y * 0.97]
 }
 const position = (u: number, v: number): Position => {
@@ -43,7 +43,7 @@ export function makeLand(lotsOfTeam: number) {
       if (Math.abs(v - 5 * Math.sin(u * 0.21) + 1) < 0.6) continue // the valley of a stream
       const [east, north] = ground(u + 0.5, v + 0.5)
       const away = ([n, e]: readonly [number, number]) => Math.hypot(north - n * 1000, east - e * 1000)
-      if (built.some((site) => away(site) < CELL * 0.6)) continue // houses and factories
+      if (built.some((site) => away(site) < CELL_METRES * 0.6)) continue // houses and factories
       const [team, far] = offices
         .map(([prefix, office]) => [prefix, away(office)] as const)
         .reduce((best, one) => (one[1] < best[1] ? one : best))

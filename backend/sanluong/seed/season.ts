@@ -47,7 +47,7 @@ const PLANNED_DAYS = 31
 const reasons = ['Ốm', 'Việc gia đình', 'Đi khám bệnh', '']
 
 /** Trees of a panel that does not say it. */
-const TREES = 500
+const USUAL_TREES = 500
 const sessions = ['A', 'B', 'C', 'D']
 const kg = (value: number) => round(value, 1)
 const none = () => ({ nuoc: 0, chen: 0, dong: 0, day: 0 })
@@ -146,7 +146,7 @@ export function makeSeason({ from, to, teams, panels, gardens = [], lots = [] }:
       if (fate < 0.03) continue // stayed at home
       // Cup lump of the last tapping comes in with the latex of every second one.
       const withLump = Math.floor(number / 4) % 2 === 1
-      const gives = ((panel.so_cay_cao || TREES) / TREES) * vigour(panel.idvc_danhmuc_lo) * weather
+      const gives = ((panel.so_cay_cao || USUAL_TREES) / USUAL_TREES) * vigour(panel.idvc_danhmuc_lo) * weather
       const data: Omit<Weighing, 'ngay'> = {
         idphongban: panel.idphongban,
         idbophan: panel.idbophan,
@@ -172,7 +172,7 @@ export function makeSeason({ from, to, teams, panels, gardens = [], lots = [] }:
       for (const [row, lot] of lo.entries()) {
         const worker = { idnhanvien: `VN_${ma}`, nguon: 'vuonngoai', ma_vuon: ma }
         // A quarter of the trees each day; old ones give less.
-        const gives = (lotOf.get(lot)?.slcc || 4 * TREES) / 4 / TREES
+        const gives = (lotOf.get(lot)?.slcc || 4 * USUAL_TREES) / 4 / USUAL_TREES
         const latex = { nuoc: kg((40 + 30 * chance()) * gives), nuoc_tsc: kg(26 + 6 * chance()) }
         weigh(`${ma}-${row}`, { idphongban, idbophan, idvc_danhmuc_lo: lot, ...worker, ...latex }, ma)
       }

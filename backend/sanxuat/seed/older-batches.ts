@@ -10,7 +10,7 @@ import { sum } from '#utils/numbers'
 import { dice } from '#backend/seed/dice'
 import type { SampleRecords } from '#backend/seed/index'
 
-const BALE = 33.33
+const BALE_KG = 33.33
 
 type Lots = readonly { id: string; data: FinishedLot }[]
 
@@ -33,7 +33,7 @@ export function olderBatches(tanks: readonly Tank[], lots: Lots, before: string)
     if (date >= before || materialType === 'coagulum' || origin === 'toll') continue
     if (factories[factory as FactoryCode]?.line !== 'field-latex') continue
     const batchId = `me-${id}`
-    const bales = Math.floor((inputDryKg * (0.965 + roll() * 0.03)) / BALE)
+    const bales = Math.floor((inputDryKg * (0.965 + roll() * 0.03)) / BALE_KG)
     const createdAt = instantOf(`${date} 12:20`)
     records[`${PRODUCTION_BATCHES}/${batchId}`] = {
       batchNo: batchCode(date, Number(tank.tankNo), runOfTankCode(code) ?? 1),
@@ -42,7 +42,7 @@ export function olderBatches(tanks: readonly Tank[], lots: Lots, before: string)
       processStage: 'taodong',
       status: 'completed',
       inputWeight: tank.totalWeight,
-      outputWeight: Math.round(bales * BALE),
+      outputWeight: Math.round(bales * BALE_KG),
       sourceTankId: id,
       sourceTankCode: code,
       sourceTankNo: Number(tank.tankNo),

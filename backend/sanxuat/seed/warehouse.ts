@@ -15,11 +15,11 @@ import { round, sum } from '#utils/numbers'
 import type { SampleRecords } from '#backend/seed/index'
 
 const DAYS = 120
-const CAPACITY = 144
-const BALE = 33.33
+const BALES_PER_LOT = 144
+const BALE_KG = 33.33
 /** Of the dry rubber; the rest is lost on the way. */
-const KEPT = 0.98
-const keptOf = (tanks: readonly Tank[]) => sum(tanks.map((tank) => tank.inputDryKg ?? 0)) * KEPT
+const KEPT_SHARE = 0.98
+const keptOf = (tanks: readonly Tank[]) => sum(tanks.map((tank) => tank.inputDryKg ?? 0)) * KEPT_SHARE
 
 /** Lots of a day: factory, grade, how many; where tanks tell what there was, as many as it gave. */
 const daily = [
@@ -57,9 +57,9 @@ export function sample({ documents }: Backend): SampleRecords {
       )
       const used = [...left.tanks, ...fresh]
       const rubber = left.kg + keptOf(fresh)
-      const whole = Math.floor(rubber / (CAPACITY * BALE))
+      const whole = Math.floor(rubber / (BALES_PER_LOT * BALE_KG))
       const made = !used.length ? count : ago > 3 ? whole : Math.max(whole, 1) // the last lots are still being packed
-      const kg = Math.max(0, rubber - whole * CAPACITY * BALE)
+      const kg = Math.max(0, rubber - whole * BALES_PER_LOT * BALE_KG)
       waiting.set(at, { kg, tanks: used.filter((_, place) => keptOf(used.slice(place + 1)) < kg) })
       for (let nth = 0; nth < made; nth++) {
         const series = `${factory} ${product} ${day.slice(0, 4)}`
@@ -71,7 +71,7 @@ export function sample({ documents }: Backend): SampleRecords {
           ? union(used.map((tank) => tank.plotCodes))
           : garden.slice(from, from + 12).map((lot) => String(lot.idvc_danhmuc_lo))
         const last = ago === 2 && nth === made - 1
-        const bales = last ? 100 : used.length && !whole ? Math.floor(rubber / BALE) : CAPACITY
+        const bales = last ? 100 : used.length && !whole ? Math.floor(rubber / BALE_KG) : BALES_PER_LOT
         const lot: Omit<FinishedLot, 'id'> = {
           factory,
           batchNM: String(number),
@@ -88,13 +88,13 @@ export function sample({ documents }: Backend): SampleRecords {
           receptionDate: addDays(day, -1),
           baleTypeId: 'b3333',
           baleTypeName: 'Bành 33,33 kg',
-          baleWeight: BALE,
+          baleWeight: BALE_KG,
           balesPerPackage: 36,
           packagesPerLot: 4,
           totalBales: bales,
           soBanh: bales,
-          totalWeight: round(bales * BALE, 2),
-          weightKg: round(bales * BALE, 2),
+          totalWeight: round(bales * BALE_KG, 2),
+          weightKg: round(bales * BALE_KG, 2),
           blendingRefs: used.map(({ id }) => id),
           declaredSource: { plotCodes },
           coc: EudrCompliance.deriveCoc(plotCodes.map((code) => certificates.get(code))),

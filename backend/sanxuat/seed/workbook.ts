@@ -27,8 +27,8 @@ import { addDays, daysFrom, showMinutes, today } from '#utils/dates'
 import { round } from '#utils/numbers'
 import type { SampleRecords } from '#backend/seed/index'
 
-const LOT = 25_000 // kg, when a tank is closed
-const FILLING = 4_000 // litres of a transfer tank
+const LOT_KG = 25_000 // kg, when a tank is closed
+const FILLING_LITRES = 4_000 // litres of a transfer tank
 const LEADER = 'Nguyễn Văn Bình (mẫu)'
 
 type Day = Required<Pick<WorkbookDay, 'xe' | 'ho' | 'may' | 'tc' | 'clNgay' | 'phuPham' | 'ptn'>> & WorkbookDay
@@ -160,7 +160,7 @@ export function sample(backend: Backend): SampleRecords {
       let litres = Math.round((dry * 0.9) / (drc / 100) / 0.94)
       const fill = { kg: 0, lit: 0, n: 0, drc, tsc: round(drc + between(1.2, 1.5, 2), 2) }
       while (litres > 0 && (day !== now || full < 13 * 60)) {
-        const lit = Math.min(FILLING, litres)
+        const lit = Math.min(FILLING_LITRES, litres)
         litres -= lit
         const number = Object.keys(book.tc).length + 1
         const row: TransferRow = {
@@ -203,7 +203,7 @@ export function sample(backend: Backend): SampleRecords {
           ...written(day),
         }
       lot.nhap[day] = fill
-      if (tonLo(lot).ton >= LOT) Object.assign(lot, { status: 'day', ngayDay: day })
+      if (tonLo(lot).ton >= LOT_KG) Object.assign(lot, { status: 'day', ngayDay: day })
     }
     if (!fed) return
     for (const machine of [1, 2, 3])

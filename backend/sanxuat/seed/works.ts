@@ -45,13 +45,13 @@ const crews = ['Kíp A', 'Kíp B', 'Kíp C']
 const who = { id: 'sanxuat', name: 'Nguyễn Thị Ca' }
 
 /** Dry rubber in a trough, kg; trolleys filled from it; kg of a bale. */
-const TROUGH = 350
-const TROLLEYS = 2
-const BALE = 33.33
+const TROUGH_KG = 350
+const TROLLEYS_PER_TROUGH = 2
+const BALE_KG = 33.33
 /** Minutes: rolling a trough, until its first trolley is in the oven, and there. */
-const ROLLING = 38
-const DRAINING = 45
-const DRYING = 210
+const ROLLING_MINUTES = 38
+const DRAINING_MINUTES = 45
+const DRYING_MINUTES = 210
 /** The coagulum line: trolleys a day and in the oven, minutes between two of them. */
 const CAMPAIGN = { days: 3, trolleys: 18, inside: 12, cycle: 20 }
 
@@ -114,7 +114,7 @@ export function sample({ documents }: Backend): SampleRecords {
 
   /** The trolley on its way through the oven, with the day and shift of its bales. */
   function dried(factory: FactoryCode, trolleyNo: number, start: number): DryingTrolley {
-    const [entered, left] = [start + DRAINING, start + DRAINING + DRYING]
+    const [entered, left] = [start + DRAINING_MINUTES, start + DRAINING_MINUTES + DRYING_MINUTES]
     const [into, out] = [fromAbsoluteMinutes(entered), fromAbsoluteMinutes(left)]
     const shift = exitShift(left, new Map(planDays(left).map((day) => [day, shiftsOf(factory, day)])))
     return {
@@ -135,7 +135,7 @@ export function sample({ documents }: Backend): SampleRecords {
     ovenId,
     ovenStartTime: from,
     ovenReadyTime: timeAfter(from, 40),
-    exitInterval: ROLLING / TROLLEYS,
+    exitInterval: ROLLING_MINUTES / TROLLEYS_PER_TROUGH,
     tempLog: Array.from({ length: 5 }, (_, row) => ({
       from: timeAfter(from, 40 + row * 120),
       to: timeAfter(from, 160 + row * 120),
@@ -158,7 +158,7 @@ export function sample({ documents }: Backend): SampleRecords {
       ovenId,
       ovenStartTime: from,
       ovenReadyTime: timeAfter(from, 40),
-      exitInterval: ROLLING / TROLLEYS,
+      exitInterval: ROLLING_MINUTES / TROLLEYS_PER_TROUGH,
       tempLog: readings.filter((row) => absoluteMinutes(day, row.to)! <= minute),
       trolleyDrying: entered.map(({ trolleyNo, muongNos, xhTime, dateIn, timeIn, entryAbs, ...left }) => ({
         trolleyNo,
@@ -176,7 +176,7 @@ export function sample({ documents }: Backend): SampleRecords {
     const counts: BaleCounts = {}
     const shares = balesByTrolley(
       trolleys.map(({ trolleyNo }) => ({ trolleyNo, dryKg: 1 })),
-      Math.floor(dry / BALE),
+      Math.floor(dry / BALE_KG),
     )
     for (const [at, { ngaySanXuat, raLoCa }] of trolleys.entries()) {
       const key = `${ngaySanXuat}|${raLoCa}`
@@ -227,7 +227,7 @@ export function sample({ documents }: Backend): SampleRecords {
       const diluted = Math.round((inputDryKg / drcAfter) * 100)
       const foam = Math.round(diluted * 0.004)
       froth.set(factory, (froth.get(factory) ?? 0) + foam)
-      const count = Math.max(1, Math.round(inputDryKg / TROUGH))
+      const count = Math.max(1, Math.round(inputDryKg / TROUGH_KG))
       const each = round((diluted - foam) / count, 1)
       const channels = Array.from({ length: count }, (_, row): Trough => ({
         muong: trough + row,
@@ -247,10 +247,14 @@ export function sample({ documents }: Backend): SampleRecords {
       const started = next === now ? Math.min(4, count) : count
       const numbers = channels.map(({ muong }) => muong)
       const firstTrolley = (filled[line] ?? 0) + 1
-      filled[line] = firstTrolley - 1 + started * TROLLEYS
+      filled[line] = firstTrolley - 1 + started * TROLLEYS_PER_TROUGH
       const trolleys = numbers.slice(0, started).flatMap((trough, row) =>
-        Array.from({ length: TROLLEYS }, (_, second) => ({
-          ...dried(factory, firstTrolley + row * TROLLEYS + second, start + row * ROLLING + second * (ROLLING / 2)),
+        Array.from({ length: TROLLEYS_PER_TROUGH }, (_, second) => ({
+          ...dried(
+            factory,
+            firstTrolley + row * TROLLEYS_PER_TROUGH + second,
+            start + row * ROLLING_MINUTES + second * (ROLLING_MINUTES / 2),
+          ),
           muongNos: [trough],
         })),
       )
@@ -280,7 +284,7 @@ export function sample({ documents }: Backend): SampleRecords {
         processStage: 'taodong',
         status: past ? 'completed' : 'taodong_done',
         inputWeight: totalWeight,
-        outputWeight: past ? round(Object.values(counts).reduce((sum, bales) => sum + bales, 0) * BALE, 0) : 0,
+        outputWeight: past ? round(Object.values(counts).reduce((sum, bales) => sum + bales, 0) * BALE_KG, 0) : 0,
         notes: '',
         techParams: coagulation,
         sourceTankId: id,
@@ -363,7 +367,7 @@ export function sample({ documents }: Backend): SampleRecords {
       const stage: LineStage = past ? 'baogoi' : next === now ? 'taohat' : at ? 'say' : 'epbanh'
       const reached = (one: LineStage) => LINE_STAGES.indexOf(stage) >= LINE_STAGES.indexOf(one)
       const shiftName = { code: shift[0], name: shift[1] }
-      const rolling = (row: number) => fromAbsoluteMinutes(start + row * ROLLING)
+      const rolling = (row: number) => fromAbsoluteMinutes(start + row * ROLLING_MINUTES)
       const heat = grade.startsWith('SVRCV') ? 128 : 118
       const { id: ovenId } = ovens[factory][at % 2]!
       const drying = next === now && ovenAtWork(ovenId, next, shift[2], heat, trolleys)
@@ -394,7 +398,7 @@ export function sample({ documents }: Backend): SampleRecords {
             paramTGDeRao: 0.5,
             paramTGXepHoc: trolleys[0]?.xhTime,
             trolleys: trolleys.map(({ trolleyNo, muongNos, xhTime }) => ({ trolleyNo, muongNo: muongNos[0], xhTime })),
-            muongThung: numbers.slice(0, started).map((muong) => ({ muong, soThung: TROLLEYS })),
+            muongThung: numbers.slice(0, started).map((muong) => ({ muong, soThung: TROLLEYS_PER_TROUGH })),
           },
         },
         ...(reached('say') && {
@@ -405,7 +409,7 @@ export function sample({ documents }: Backend): SampleRecords {
             params: {
               paramNhienLieu: 'biomass',
               paramNhietDoSay: heat,
-              paramThoiGianSay: DRYING,
+              paramThoiGianSay: DRYING_MINUTES,
               paramSoThungSayDC: trolleys.length,
               paramMauSacSay: 'Vàng sáng',
               paramKQSauSay: 'Đạt',
@@ -418,7 +422,7 @@ export function sample({ documents }: Backend): SampleRecords {
           epbanh: { ...saved(next, shift[2]), params: { paramNhietDoNguoi: between(45, 55, 0) } },
         }),
         ...(reached('baogoi') && {
-          baogoi: { ...saved(next, shift[2]), params: { paramPhanHang: grade, paramKhoiLuongBanh: BALE } },
+          baogoi: { ...saved(next, shift[2]), params: { paramPhanHang: grade, paramKhoiLuongBanh: BALE_KG } },
         }),
       }
       records[`${LINE_RECORDS}/${sheet}`] = {

@@ -18,7 +18,7 @@ import { dice } from '#backend/seed/dice'
 import type { SampleRecords } from '#backend/seed/index'
 
 const DAYS = 14
-const TRUCKS = 6 // notes of a day
+const MAX_TRUCKS = 6 // notes of a day
 const SESSIONS = ['A', 'B', 'C', 'D']
 
 const owners = ['Nguyễn Văn Hòa', 'Trần Thị Bông', 'Điểu Krai', 'Lê Quang Phú', 'Phạm Thị Gái', 'Huỳnh Văn Tư']
@@ -52,7 +52,7 @@ export function sample({ documents }: Backend): SampleRecords {
       .list<HarvestRecord>(HARVEST, { where: [['importDate', '==', weighed]] })
       .map((found) => found.data)
       .filter(({ source, muNuoc = 0, drc = 0 }) => source === 'WEX' && muNuoc > 0 && drc > 0)
-    for (const [at, { soXe = '', donVi = '', muNuoc = 0, drc = 0 }] of trucks.slice(0, TRUCKS).entries()) {
+    for (const [at, { soXe = '', donVi = '', muNuoc = 0, drc = 0 }] of trucks.slice(0, MAX_TRUCKS).entries()) {
       const squad = squads.find((name) => donVi.endsWith(name)) ?? donVi
       const session = SESSIONS[(DAYS - ago) % SESSIONS.length]!
       const tapped = plotsOf(squad, session).slice(at, at + 1 + Math.floor(roll() * 4))

@@ -203,7 +203,7 @@ function isTakenOnce({ doc, find }: Ask, next: SupplyOrder) {
 }
 
 /** Days for orders on their way: sent on the last evening without a line, they arrive when the device has one again. */
-const ON_THE_WAY = 3
+const DAYS_ON_THE_WAY = 3
 
 function takesOrders({ get }: Ask, { sessionId }: SupplyOrder) {
   const session = get(`${SUPPLY_SESSIONS}/${sessionId}`) as SupplySession | null
@@ -212,7 +212,7 @@ function takesOrders({ get }: Ask, { sessionId }: SupplyOrder) {
   // Opened and closed again by its form, it still has the day on which it was first closed.
   const last = isClosed ? [dayOf(session.closedAt), dayOf(session.updatedAt)].sort().at(-1)! : dayOf(session.endDate)
   const why = isClosed ? 'Đợt đăng ký đã đóng.' : closedNow(session)
-  return insist(!why || addDays(last, ON_THE_WAY) >= today(), why)
+  return insist(!why || addDays(last, DAYS_ON_THE_WAY) >= today(), why)
 }
 
 /** The clerk finds the order of a signed letter by its code and its department. */

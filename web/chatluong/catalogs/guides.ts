@@ -21,7 +21,7 @@ export const SHARED_GUIDES: Record<string, string> = {
   PH: 'NH3_PH',
   NH3: 'NH3_PH',
 }
-const LIFETIME = 600_000
+const MAX_AGE_MS = 600_000
 
 let guides = new Map<string, MethodGuide[]>()
 let documents = new Map<string, string>()
@@ -56,7 +56,7 @@ async function read() {
 
 /** The guides by indicator, read again after ten minutes; a failed reading leaves those from before. */
 export function napHuongDanPhuongPhap(force = false) {
-  if (!force && Date.now() - readAt < LIFETIME) return Promise.resolve(guides)
+  if (!force && Date.now() - readAt < MAX_AGE_MS) return Promise.resolve(guides)
   return (reading ??= read().finally(() => (reading = undefined)))
 }
 

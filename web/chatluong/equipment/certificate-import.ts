@@ -175,7 +175,7 @@ function applyButton(mine: Import) {
 }
 
 /** Certificates of a device go one after the other, so that its plan follows from all of them. */
-const AT_ONCE = 4
+const PARALLEL = 4
 
 async function apply(mine: Import) {
   const ready = mine.rows.filter(isReady)
@@ -216,7 +216,7 @@ async function apply(mine: Import) {
         redraw()
       }
   }
-  await Promise.all(Array.from({ length: AT_ONCE }, work))
+  await Promise.all(Array.from({ length: PARALLEL }, work))
   mine.saving = undefined
   if (problem) showToast(`Đã lưu ${saving.done}/${ready.length} giấy. ${problem}`, 'error')
   else showToast(`Đã lưu ${saving.done} giấy vào hồ sơ thiết bị`, 'success')

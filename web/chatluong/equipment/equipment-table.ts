@@ -148,7 +148,7 @@ function emptyRow() {
 }
 
 /** Each row has ten cells of several lines. */
-const AT_ONCE = 12
+const BATCH_SIZE = 12
 const heads = 'Mã TB|Tên thiết bị|Hãng · Model|Phạm vi đo|Chỉ tiêu|Chu kỳ|Hiệu chuẩn|Hạn kế tiếp|Trạng thái|'.split('|')
 
 function table() {
@@ -166,7 +166,7 @@ function table() {
       <tbody>
         ${
           list.length
-            ? inParts(list, (some) => repeat(some, ({ e }) => e.id, row), AT_ONCE)
+            ? inParts(list, (some) => repeat(some, ({ e }) => e.id, row), BATCH_SIZE)
             : html`<tr>
                 <td colspan=${heads.length} class="k-wrap p-3">${emptyRow()}</td>
               </tr>`

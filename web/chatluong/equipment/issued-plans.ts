@@ -213,7 +213,7 @@ async function print(id: string) {
 // ---- issuing
 
 /** The database takes no larger document. */
-const LARGEST = 1_000_000
+const MAX_LENGTH = 1_000_000
 
 async function bnChot(lan: number) {
   // What is frozen is the register of all, not this page's copy.
@@ -239,7 +239,7 @@ Bản chốt giữ nguyên trạng thái hôm nay. Sửa danh mục sau này kh�
   }
   const { id, name } = me
   try {
-    if (JSON.stringify(device).length > LARGEST)
+    if (JSON.stringify(device).length > MAX_LENGTH)
       throw new Error(`danh mục ${count} thiết bị quá lớn cho một bản; rút gọn ghi chú của thiết bị rồi chốt lại.`)
     const version: Omit<EquipmentPlan, 'id'> = {
       nam: inYear,

@@ -38,11 +38,11 @@ export function keepListOnDevice(key: string, value: unknown, gone = false): boo
   return kept
 }
 
-const DEEPEST = 5 // a list, its records, their rows, and the fields of those
+const MAX_DEPTH = 5 // a list, its records, their rows, and the fields of those
 
 /** Makes stored times of what JSON left of them, in place. */
 export function reviveTimes<Value>(value: Value, depth = 0): Value {
-  if (!value || typeof value !== 'object' || depth >= DEEPEST) return value
+  if (!value || typeof value !== 'object' || depth >= MAX_DEPTH) return value
   const holder = value as Record<string, unknown>
   for (const key in holder) {
     const one = holder[key] as { seconds?: unknown; nanoseconds?: unknown } | null

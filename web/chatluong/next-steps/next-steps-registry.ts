@@ -36,14 +36,14 @@ const loading = new Map<string, Promise<unknown>>()
 /** Whose file has come, or takes too long. */
 const settled = new Set<string>()
 /** A list does without its band and badges after so long, ms. */
-const PATIENCE = 1500
+const TIMEOUT_MS = 1500
 
 function loadKind(kind: string) {
   const load = async () => {
     await new Promise((done) => setTimeout(done)) // behind the drawing that asks for it
     const path = Object.keys(files).find((one) => one.endsWith(`/steps-${kind}.ts`))
     const coming = files[path ?? '']?.().then(redraw, (error: unknown) => console.error(`[${path}]`, error))
-    const late = setTimeout(() => settled.add(kind) && redraw(), PATIENCE)
+    const late = setTimeout(() => settled.add(kind) && redraw(), TIMEOUT_MS)
     await coming
     clearTimeout(late)
     settled.add(kind)

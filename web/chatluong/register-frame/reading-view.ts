@@ -61,7 +61,7 @@ interface OpenSheet<Judged extends Read> {
   showWhole: () => void
 }
 
-const LATEST = 8
+const MAX_READINGS = 8
 /** The element in which the readings scroll. */
 export const READINGS_ID = 'readings'
 
@@ -80,7 +80,7 @@ export function openSheetView<Judged extends Read>(sheet: OpenSheet<Judged>) {
     )}
   </div>`
   // A phone has room for the last ones only: they come first there.
-  const shown = narrow.matches ? readings.slice(whole ? 0 : -LATEST).reverse() : readings
+  const shown = narrow.matches ? readings.slice(whole ? 0 : -MAX_READINGS).reverse() : readings
   return html`${
       narrow.matches
         ? html`<details>

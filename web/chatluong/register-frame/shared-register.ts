@@ -62,7 +62,7 @@ export interface SharedRecords<Row extends RegisterRecord> extends RecordBook<Ro
 }
 
 /** Two writes each: a batch may hold 500. */
-const AT_ONCE = 200
+const BATCH_SIZE = 200
 
 /** Still in the older register only: its next save moves it. */
 type Legacy = { _legacy?: boolean }
@@ -99,8 +99,8 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
       .map((one) => ({ ...one.data(), id: one.id }) as Stored<Row> & Moved)
       .filter(({ id, migratedToIsoNCRs }) => !known.has(id) && !migratedToIsoNCRs)
     const moved: Stored<Row>[] = []
-    for (let at = 0; at < left.length; at += AT_ONCE) {
-      const part = left.slice(at, at + AT_ONCE)
+    for (let at = 0; at < left.length; at += BATCH_SIZE) {
+      const part = left.slice(at, at + BATCH_SIZE)
       const mark = noted()
       const batch = writeBatch(db)
       for (const { id, ...row } of part) {

@@ -402,7 +402,7 @@ function line({ lot, status, verdict, state }: JudgedLot, at: number) {
 }
 
 /** More of them only make the page slow: the PDF has all. */
-const MOST = 250
+const BATCH_SIZE = 250
 
 function table(shown: readonly JudgedLot[]) {
   const groups = figureGroups(true)
@@ -435,7 +435,7 @@ function table(shown: readonly JudgedLot[]) {
         </tr>
       </thead>
       <tbody>
-        ${capped(shown, MOST, 31, line, (rest) => `… và ${rest} lô nữa: xuất PDF để xem đủ, hoặc chọn khoảng ngắn hơn`)}
+        ${capped(shown, BATCH_SIZE, 31, line, (rest) => `… và ${rest} lô nữa: xuất PDF để xem đủ, hoặc chọn khoảng ngắn hơn`)}
       </tbody>
     </table>
   </div>`

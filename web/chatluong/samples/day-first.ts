@@ -14,14 +14,14 @@ let asked = ''
 let answer: SvrSample[] | undefined
 
 /** Nobody waits longer for it, ms. */
-const LATE = 3000
+const TIMEOUT_MS = 3000
 let stands = () => {}
 let behind: Promise<unknown> = Promise.resolve()
 /** For the page's start: asks for the day, and begins `work` once it stands there, or cannot come. */
 export function dayFirst(day: string, work: () => Promise<unknown>) {
   const shown = new Promise<void>((done) => (stands = done))
   askDay(day)
-  return (behind = Promise.race([shown, new Promise((done) => setTimeout(done, LATE))]).then(work))
+  return (behind = Promise.race([shown, new Promise((done) => setTimeout(done, TIMEOUT_MS))]).then(work))
 }
 /** The book comes behind that work. */
 export const behindDay = () => behind
@@ -37,7 +37,7 @@ const somethingWaits = (name: string) =>
   Number(deviceText('fieldEntries')) > 0 || !!deviceText(labRecords(name, auth.currentUser?.uid ?? ''))
 
 /** An older answer is of no use, ms. */
-const YOUNG = 10_000
+const MAX_AGE_MS = 10_000
 let early: { day: string; at: number; found: Promise<SvrSample[]> } | undefined
 /** While the page's files are on their way: the next who asks for the samples of this day takes the answer. */
 export function askEarly(day: string) {
@@ -50,7 +50,7 @@ export function askEarly(day: string) {
 export function samplesOn(day: string) {
   const asked = early
   early = undefined
-  return asked?.day === day && Date.now() - asked.at < YOUNG ? asked.found : ask(day)
+  return asked?.day === day && Date.now() - asked.at < MAX_AGE_MS ? asked.found : ask(day)
 }
 async function ask<Sample = SvrSample>(day: string, name = SAMPLES, field = 'prepDate') {
   if (lineIsAway() || somethingWaits(name)) throw new Error('Máy chủ chưa có đủ mẫu của ngày này.')

@@ -140,7 +140,7 @@ export interface SampleBatch {
  * So long a slow server may take. Without a network the wait ends earlier by itself; a copy on the device that overtakes the
  * server's would bring numbers that others have got meanwhile.
  */
-const PATIENCE = 40_000
+const TIMEOUT_MS = 40_000
 
 /**
  * Saves all or none, and answers the first laboratory number; `waiting`: there is no network. Others may be entering samples
@@ -189,7 +189,7 @@ export async function saveBatch({ common, rows, boxes, start }: SampleBatch) {
     })
   let saved = false
   try {
-    saved = navigator.onLine !== false && (await whenSaved(write(), PATIENCE))
+    saved = navigator.onLine !== false && (await whenSaved(write(), TIMEOUT_MS))
   } catch (error) {
     refused(error)
   }
@@ -280,7 +280,7 @@ export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omi
         if (holding.length) refiled = await refileIn(transaction, 'SVR', holding, from, to)
         transaction.update(doc(db, SAMPLES, sample.id), { ...changes, updatedAt: serverTimestamp() })
       })
-      if (await whenSaved(write, PATIENCE)) {
+      if (await whenSaved(write, TIMEOUT_MS)) {
         sampleList.put(sample.id, changes)
         if (refiled.length) showRefiled('SVR', refiled)
         forgetVerdictOf(sample, { ...sample, ...changes }).catch((error: unknown) => console.warn('[tracking]', error))

@@ -22,7 +22,7 @@ import type { LabList } from '#chatluong/frame/lists'
 import type { SheetKind } from '#chatluong/terms/core/indicators'
 import { latexSampleList, sampleList, samples } from './samples'
 
-const AT_ONCE = 30 // values of one `in`
+const VALUES_PER_QUERY = 30 // values of one `in`
 
 /** The samples with one of these values, as the server has them now. */
 export async function storedSamplesWith(
@@ -31,8 +31,8 @@ export async function storedSamplesWith(
   ...more: QueryConstraint[]
 ) {
   const found: SvrSample[] = []
-  for (let at = 0; at < values.length; at += AT_ONCE) {
-    const some = where(field, 'in', values.slice(at, at + AT_ONCE))
+  for (let at = 0; at < values.length; at += VALUES_PER_QUERY) {
+    const some = where(field, 'in', values.slice(at, at + VALUES_PER_QUERY))
     const { docs } = await getDocsFromServer(query(collection(db, SAMPLES), some, ...more))
     found.push(...docs.map((one) => ({ ...one.data(), id: one.id }) as SvrSample))
   }

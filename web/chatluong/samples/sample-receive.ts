@@ -34,7 +34,7 @@ import { receiveFilter } from './sample-state'
 const more = unroll()
 
 /** Samples of a lot. */
-const OF_A_LOT = 14
+const SAMPLES_PER_LOT = 14
 
 const at = ({ updatedAt, createdAt }: SampleDelivery) => instantOf(updatedAt ?? createdAt)?.getTime() ?? 0
 const deliveries = labList<SampleDelivery>(RECEIVE_LOG, {
@@ -90,7 +90,7 @@ const line = ({ id, receiveDate, gradeRows, totalLots, deliveredBy, receiveBy, n
     <td><span class=${first ? '' : 'd-lg-none'}>${showDay(receiveDate)}</span></td>
     <td class="k-wrap">${gradeRows.length ? gradeRows.map(chip) : '-'}</td>
     <td class="k-num k-lead" data-label="lô">${totalLots}</td>
-    <td class="k-num" data-label="Số mẫu">${showNumber(totalLots * OF_A_LOT)}</td>
+    <td class="k-num" data-label="Số mẫu">${showNumber(totalLots * SAMPLES_PER_LOT)}</td>
     <td data-label=${deliveredBy ? 'Giao' : nothing}>${deliveredBy}</td>
     <td data-label=${receiveBy ? 'Nhận' : nothing} title=${note || nothing}>${receiveBy}</td>
     <td class="text-end no-print">

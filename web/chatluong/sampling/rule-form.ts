@@ -117,7 +117,7 @@ export async function archiveQtyRule(id: string) {
 
 // ---- what a new one would change
 
-const MOST = 40
+const MAX_SHOWN = 40
 const line = (look: ReadonlyMap<AffectedLot, string>) => (lot: AffectedLot) =>
   html`<tr>
     <td><b>${lot.pkn}</b></td>
@@ -162,7 +162,7 @@ function preview(candidate: Candidate) {
           </tr>
         </thead>
         <tbody>
-          ${capped(affected, MOST, 5, line(look), (rest) => `... và ${rest} lô nữa`)}
+          ${capped(affected, MAX_SHOWN, 5, line(look), (rest) => `... và ${rest} lô nữa`)}
         </tbody>
       </table>
     </div>`

@@ -7,7 +7,7 @@ import { forgetPlan, loadSamplingSeasons, loadSampTracking, seasonList, tracking
 import { loadSampleQtyRules, ruleList } from './sampling-quantities'
 
 /** Limits and rules that were read a moment ago are those of the server, ms. */
-const YOUNG = 5000
+const MAX_AGE_MS = 5000
 
 /** False when something is missing. `again`: a page that is open since the morning asks for what changed since. */
 export async function planLoaded({ again = false } = {}) {
@@ -20,7 +20,7 @@ export async function planLoaded({ again = false } = {}) {
   ] as const
   const old = new Set(lists.flatMap(([list]) => (again && list.fresh ? list.name : [])))
   const read = async ([list, load]: (typeof lists)[number]) => (list.fresh && !old.has(list.name)) || load()
-  const settings = again ? loadSettings(YOUNG) : settingsLoaded()
+  const settings = again ? loadSettings(MAX_AGE_MS) : settingsLoaded()
   await read(lists[0]) // the others' answers are large, and would hold up the samples, which are shown first
   const published = loadPublishedLots().catch(() => undefined)
   await Promise.all([settings, ...lists.slice(1).map(read)])

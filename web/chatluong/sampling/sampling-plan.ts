@@ -66,7 +66,7 @@ export const getActiveSeasonStart = (factory: string, day?: string) =>
 // ---- the history
 
 /** So many results of each indicator earn a lot its place in the run. */
-const FULL = 13
+const FULL_RESULTS = 13
 
 function isFullyTested(key: LotKey): boolean {
   const sample = labLots().get(key)
@@ -78,7 +78,7 @@ function isFullyTested(key: LotKey): boolean {
     if (!sample[flag] || (set && !set[flag])) return true
     // Its viscosity has a number of samples of its own.
     if (flag === 'chkML' && hasFixedMooney(sample.grade, sample.sampleDate)) return true
-    return countFilledSamples(lotKey(sample), indicator).filled >= FULL
+    return countFilledSamples(lotKey(sample), indicator).filled >= FULL_RESULTS
   })
 }
 export const isLotFullyTested = (key: LotKey) => once(`full|${key}`, () => isFullyTested(key))
@@ -122,7 +122,7 @@ export function getCurrentInspectionMode(
 }
 
 /** The console shows the first; the answer has all. */
-const SHOWN = 50
+const MAX_SHOWN = 50
 const livingRecords = () => sampTrackingData.filter(({ deletedAt }) => !deletedAt)
 const twins = () => {
   const { groups, add } = groupsBy(lotOfTracking)
@@ -144,7 +144,7 @@ function validateSamplingTrackingIntegrity({ silent = false } = {}, groups = twi
     console.error(`🚨 [integrity] ${dupGroups.length} lô có nhiều bản ghi theo dõi — báo bộ phận IT.`)
     console.table(
       dupGroups
-        .slice(0, SHOWN)
+        .slice(0, MAX_SHOWN)
         .map(({ key, docs }) => ({ key, count: docs.length, ids: docs.map((one) => one.id).join(' | ') })),
     )
     showToast(`⚠️ Data tracking phát hiện ${dupGroups.length} lô trùng — liên hệ IT`, 'error')

@@ -35,7 +35,7 @@ const isTested = ({ grade, sampleDate }: SvrSample, flag: SvrFlag) =>
 
 /** What the rules of a change rest on: when somebody has changed it meanwhile, it is reckoned anew the next time. */
 const grounds = ['grade', 'factory', 'materialSource', 'sampleDate', 'batchNM', ...INDICATOR_KEYS] as const
-const AT_ONCE = 100
+const BATCH_SIZE = 100
 
 type Change = readonly [SvrSample, Changes]
 
@@ -72,8 +72,8 @@ async function writeTogether(some: readonly Change[]): Promise<readonly Change[]
 async function writeSamples(changes: ReadonlyMap<SvrSample, Changes>) {
   const all = [...changes].filter(([{ id }]) => !isUnsentId(id))
   let count = 0
-  for (let at = 0; at < all.length; at += AT_ONCE) {
-    const written = await writeTogether(all.slice(at, at + AT_ONCE))
+  for (let at = 0; at < all.length; at += BATCH_SIZE) {
+    const written = await writeTogether(all.slice(at, at + BATCH_SIZE))
     for (const [sample, fields] of written) Object.assign(sample, fields)
     count += written.length
   }

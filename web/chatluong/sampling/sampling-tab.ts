@@ -23,13 +23,13 @@ const panels = [
   ['Đánh giá lô', evaluationPanel],
   ['Theo dõi', trackingPanel],
 ] as const
-const TRACKING = 3
-let front = TRACKING
+const TRACKING_TAB = 3
+let front = TRACKING_TAB
 
 /** 1 to 3. */
 function showSamplingModule(panel: number) {
   front = panel
-  if (panel === TRACKING) void loadSampTracking()
+  if (panel === TRACKING_TAB) void loadSampTracking()
   redraw()
 }
 

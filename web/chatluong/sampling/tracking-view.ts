@@ -118,8 +118,8 @@ const dashboard = () => {
 
 // ---- the records
 
-const STEP = 200
-const table = { factory: '', grade: '', withHidden: false, most: STEP }
+const ROWS_PER_STEP = 200
+const table = { factory: '', grade: '', withHidden: false, most: ROWS_PER_STEP }
 const isHidden = ({ deletedAt, archived }: Tracking) => !!deletedAt || archived === true
 
 const phaseText = (phase: 1 | 2 | undefined) =>
@@ -223,7 +223,7 @@ function rows() {
               type="button"
               class="btn btn-link"
               @click=${() => {
-                table.most += STEP
+                table.most += ROWS_PER_STEP
                 redraw()
               }}
             >
@@ -238,7 +238,7 @@ function rows() {
 const select = (id: string, label: string, field: 'factory' | 'grade', list: Parameters<typeof choices>[0]) =>
   filterSelect(id, label, choices(list, table[field], '-- Tất cả --'), (value) => {
     table[field] = value
-    table.most = STEP
+    table.most = ROWS_PER_STEP
   })
 
 export function trackingPanel() {

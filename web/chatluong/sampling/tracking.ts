@@ -18,7 +18,7 @@ import { collection, db, doc, getDocsFromServer, query, runTransaction, where } 
 import { publish } from '#utils/modules'
 import { loadSampTracking, sampTrackingData, trackingList } from './sampling-plan'
 
-const AT_ONCE = 30 // values of one `in`
+const VALUES_PER_QUERY = 30 // values of one `in`
 
 /** The stored records of each number, of every year. Numbers that could not be looked up are missing. */
 export type TrackingByNumber = Map<string, Tracking[]>
@@ -31,8 +31,8 @@ async function lookUp(numbers: readonly string[]) {
 export async function storedTracking(numbers: readonly unknown[]): Promise<TrackingByNumber> {
   const wanted = [...new Set(numbers.map((one) => String(one ?? '')).filter(Boolean))]
   const stored: TrackingByNumber = new Map()
-  for (let at = 0; at < wanted.length; at += AT_ONCE) {
-    const some = wanted.slice(at, at + AT_ONCE)
+  for (let at = 0; at < wanted.length; at += VALUES_PER_QUERY) {
+    const some = wanted.slice(at, at + VALUES_PER_QUERY)
     try {
       const found = await lookUp(some)
       for (const number of some)

@@ -1,7 +1,7 @@
 // On phones and tablets the system's keyboard covers the lower half of the page: the field that has the focus comes back
 // into view.
 const others = /^(checkbox|radio|hidden|button|submit|reset|file|image|color|range)$/
-const MARGIN = 8
+const MARGIN_PX = 8
 
 let planned: ReturnType<typeof setTimeout> | undefined
 function check() {
@@ -9,7 +9,7 @@ function check() {
   const view = window.visualViewport
   if (!view || !field?.matches('input, textarea, select') || others.test((field as HTMLInputElement).type)) return
   const { top, bottom } = field.getBoundingClientRect()
-  if (bottom > view.offsetTop + view.height - MARGIN || top < view.offsetTop + MARGIN)
+  if (bottom > view.offsetTop + view.height - MARGIN_PX || top < view.offsetTop + MARGIN_PX)
     field.scrollIntoView({ block: 'center', behavior: 'smooth' })
 }
 const after = (ms: number) => () => {

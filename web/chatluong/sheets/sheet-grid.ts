@@ -60,7 +60,7 @@ export interface GridOptions {
 }
 
 /** Lines of a message that people still read. */
-const MOST = 6
+const MAX_LINES = 6
 const UNREAD = 'Không đọc được số này'
 /** Cells that people fill with numbers. */
 const READINGS = 'input[inputmode]:not([readonly], [tabindex="-1"])'
@@ -71,7 +71,7 @@ const decimalsOf = ({ step }: SheetColumn) => (step === undefined ? 2 : Math.max
 const looks: Record<string, string> = { lot: 'k-fix fw-bold', grade: 'd-none d-lg-table-cell' }
 
 /** Cells that come in one frame: a whole sheet holds a phone up for a quarter of a second. */
-const AT_ONCE = 40
+const CELLS_PER_FRAME = 40
 /** Somebody goes on at a cell that may be in any of them. */
 let wantsAll = false
 
@@ -369,7 +369,7 @@ export function sheetGrid(options: GridOptions) {
     async stands(indicator: string) {
       const found = objections(indicator)
       const some = (texts: string[]) =>
-        texts.length > MOST ? [...texts.slice(0, MOST), `… và ${texts.length - MOST} chỗ khác`] : texts
+        texts.length > MAX_LINES ? [...texts.slice(0, MAX_LINES), `… và ${texts.length - MAX_LINES} chỗ khác`] : texts
       const impossible = found.flatMap(({ text, unlikely }) => (unlikely ? [] : [text]))
       if (impossible.length) {
         leadTo(
@@ -449,7 +449,7 @@ export function sheetGrid(options: GridOptions) {
             </tr>
           </thead>
           <tbody id=${body}>
-            ${keyed(indicator, html`${inParts(shown, lines, wantsAll ? shown.length : Math.ceil(AT_ONCE / columns.length))}`)}
+            ${keyed(indicator, html`${inParts(shown, lines, wantsAll ? shown.length : Math.ceil(CELLS_PER_FRAME / columns.length))}`)}
             ${foot}
           </tbody>
         </table>

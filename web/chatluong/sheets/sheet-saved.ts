@@ -18,8 +18,9 @@ export interface SavedDay {
   moved: { lot: string; day: string }[]
 }
 
-const MOST = 4
-const shortened = (texts: string[]) => [...texts.slice(0, MOST), ...(texts.length > MOST ? ['…'] : [])].join(' · ')
+const MAX_LINES = 4
+const shortened = (texts: string[]) =>
+  [...texts.slice(0, MAX_LINES), ...(texts.length > MAX_LINES ? ['…'] : [])].join(' · ')
 
 /** Says what became of it; fails with words for people when it was refused. */
 export function tellSaved(

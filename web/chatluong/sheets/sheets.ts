@@ -179,7 +179,7 @@ async function askDay(kind: SheetKind, day: string) {
 }
 
 /** Older answers are of no use, ms. */
-const YOUNG = 10_000
+const MAX_AGE_MS = 10_000
 let ahead: { kind: SheetKind; day: string; at: number; answer: ReturnType<typeof askDay> } | undefined
 /** Asks for the sheets of a day while the sample book is still being read; the next who reads them takes the answer. */
 export function askAhead(kind: SheetKind, day: string) {
@@ -191,14 +191,14 @@ function askedAhead(kind: SheetKind, day: string) {
   if (ahead?.kind !== kind || ahead.day !== day) return undefined
   const { answer, at } = ahead
   ahead = undefined
-  return Date.now() - at < YOUNG ? answer : undefined
+  return Date.now() - at < MAX_AGE_MS ? answer : undefined
 }
 
 /** The stored sheets of a day. Fails when they cannot be read. */
 export const readDaySheets = async (kind: SheetKind, day: string) => (await askDay(kind, day)).sheets
 
 /** So far a sample's day is corrected. */
-const CORRECTED = 31
+const CORRECTED_DAYS = 31
 /**
  * The days whose sheets concern the samples prepared, or produced, on a day. A sample may have got another day while readings of
  * it waited for the network: these came to the sheet on which they were typed.
@@ -207,7 +207,7 @@ export function daysWith(kind: SheetKind, by: DateKind, day: string): string[] {
   const days = daysToRead(kind, samplesFor(kind), by, day)
   if (!days.length) return days
   const numbers = new Set(samplesOf(kind, samplesFor(kind), by, day).map(({ batchPKN }) => String(batchPKN)))
-  const [from, to] = [addDays(day, -CORRECTED), addDays(day, CORRECTED)]
+  const [from, to] = [addDays(day, -CORRECTED_DAYS), addDays(day, CORRECTED_DAYS)]
   const holding = sheetLists[kind].rows.filter(({ testDate, indicator, deletedAt, rows = [] }) => {
     if (deletedAt || testDate < from || testDate > to || days.includes(testDate)) return false
     const definition = definitionOf(kind, indicator)

@@ -26,7 +26,7 @@ import { settings } from '#utils/settings'
 import { latexLotsOfOrder, lotsOfOrder, orderOf } from './shipping-summary'
 
 type Row = SvrCertificate | LatexCertificate
-const SIDE = 15
+const MARGIN_MM = 15
 
 async function page(row: Row, printed: PrintedCertificate) {
   const latex = 'productType' in row
@@ -41,8 +41,8 @@ async function page(row: Row, printed: PrintedCertificate) {
     x = width / 2,
     align: 'center' | 'left' = 'center',
   ) => pdf.setFont('times', style).setFontSize(size).text(text, x, y, { align })
-  line(settings.companyName.toUpperCase(), 16, 11, 'bold', SIDE, 'left')
-  line(department, 21, 10, 'normal', SIDE, 'left')
+  line(settings.companyName.toUpperCase(), 16, 11, 'bold', MARGIN_MM, 'left')
+  line(department, 21, 10, 'normal', MARGIN_MM, 'left')
   line('CHỨNG CHỈ CHẤT LƯỢNG', 33, 16, 'bold')
   line('QUALITY CERTIFICATE', 39, 12, 'italic')
   const { orderNo, certNo, contract, product, standard } = printed
@@ -54,8 +54,8 @@ async function page(row: Row, printed: PrintedCertificate) {
     `Chỉ thị giao hàng / Delivery order: ${orderNo}${contract ? `    Hợp đồng / Contract: ${contract}` : ''}`,
     `Sản phẩm / Product: ${product}    Số lượng / Quantity: ${row.quantity} MT    Tiêu chuẩn / Standard: ${standard}`,
     `Lô hàng / Lots: ${names}${factoryLots ? `    Lô nhà máy / Factory lots: ${factoryLots}` : ''}`,
-  ].flatMap((text) => pdf.setFontSize(11).splitTextToSize(text, width - 2 * SIDE) as string[])
-  for (const [at, text] of facts.entries()) line(text, 55 + at * 5.5, 11, 'normal', SIDE, 'left')
+  ].flatMap((text) => pdf.setFontSize(11).splitTextToSize(text, width - 2 * MARGIN_MM) as string[])
+  for (const [at, text] of facts.entries()) line(text, 55 + at * 5.5, 11, 'normal', MARGIN_MM, 'left')
   return { pdf, width, top: 55 + facts.length * 5.5 + 2 }
 }
 
@@ -83,7 +83,7 @@ function rubberTable(pdf: Pdf, { columns, rows }: Table, startY: number) {
   const red = { lineColor: [200, 0, 0] as [number, number, number], lineWidth: 0.4 }
   return pdfTable(pdf, {
     startY,
-    margin: { left: SIDE, right: SIDE },
+    margin: { left: MARGIN_MM, right: MARGIN_MM },
     head: [
       [
         { content: 'Chỉ tiêu\nProperties', rowSpan: 2 },
@@ -109,7 +109,7 @@ function rubberTable(pdf: Pdf, { columns, rows }: Table, startY: number) {
 const latexTable = (pdf: Pdf, { columns, rows }: Table, startY: number) =>
   pdfTable(pdf, {
     startY,
-    margin: { left: SIDE, right: SIDE },
+    margin: { left: MARGIN_MM, right: MARGIN_MM },
     head: [['Chỉ tiêu / Properties', ...columns, 'Giới hạn / Limits', 'Phương pháp / Test method']],
     body: rows.map(cellsOf),
     styles: { fontSize: 9, halign: 'center', valign: 'middle' },
@@ -124,7 +124,7 @@ const continued = (pdf: Pdf, orderNo: string, certDate: string) =>
     .setFont('times', 'italic')
     .setFontSize(10)
     .setTextColor(0)
-    .text(`CTGH ${orderNo}, ${showDay(certDate)} (tiếp theo / continued)`, SIDE, SIDE - 3)
+    .text(`CTGH ${orderNo}, ${showDay(certDate)} (tiếp theo / continued)`, MARGIN_MM, MARGIN_MM - 3)
 
 function sign(pdf: Pdf, width: number, from: number) {
   const room = pdf.internal.pageSize.getHeight() - from > 45
@@ -174,7 +174,7 @@ export async function printCertificate(row: Row, kind: 'SVR' | 'Latex') {
     if (from) continued(pdf, printed.orderNo, row.certDate)
     const shown = <Value>(all: readonly Value[]) => all.slice(from, from + most)
     const rows = printed.rows.map((one) => ({ ...one, values: shown(one.values) }))
-    end = await draw(pdf, { columns: shown(printed.columns), rows }, from ? SIDE : top)
+    end = await draw(pdf, { columns: shown(printed.columns), rows }, from ? MARGIN_MM : top)
   }
   sign(pdf, width, end)
   pdf.save(`Chung-chi_${printed.orderNo}_${row.certDate}.pdf`)

@@ -46,7 +46,7 @@ export interface ShippableLot {
 }
 
 /** A lot waits this long at most. */
-const MONTHS = 12
+const MONTHS_BACK = 12
 
 /** What traceability knows of a delivery: kilograms of the factory's lots in its containers, and whose it is. */
 export interface Delivery {
@@ -121,7 +121,7 @@ export async function shippableLots(
       .filter(({ id }) => id !== stored?.id)
       .flatMap(({ selectedLots, orderNo }) => selectedLots.map((lot) => [lot, orderNo] as const)),
   )
-  const from = addMonths(today(), -MONTHS)
+  const from = addMonths(today(), -MONTHS_BACK)
   const dayOf = ({ sampleDate, prepDate }: LabSample) => sampleDate || prepDate || ''
   const fits = (one: LabSample, id: string) =>
     !one.deletedAt && one.grade === grade && (dayOf(one) >= from || own.has(id))
@@ -175,7 +175,7 @@ export async function shippableLots(
 /** Numbers of deliveries begin again each year. In days. */
 const DELIVERED_WITHIN = 183
 /** Trucks are weighed again on their way. */
-const REWEIGHED = 1.05
+const REWEIGHED_FACTOR = 1.05
 
 /** What the factory's export slips of a delivery of latex took beside what its certificates say: of other tanks, or more. */
 async function shippedOtherwise(order: ShippingOrder): Promise<string[]> {
@@ -204,7 +204,7 @@ async function shippedOtherwise(order: ShippingOrder): Promise<string[]> {
       const tonnes = showNumber(tonnesOf(others.filter((row) => (row.code ?? '') === code)))
       return `Phiếu xuất của chỉ thị này lấy ${tonnes} tấn ở lô ${code}, không có trong các lô đã chọn ở đây.`
     }),
-    ...(left > said * REWEIGHED
+    ...(left > said * REWEIGHED_FACTOR
       ? [`Phiếu xuất của chỉ thị này đã lấy ${showNumber(left)} tấn, ở đây ghi ${showNumber(said)} tấn.`]
       : []),
   ]

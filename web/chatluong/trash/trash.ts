@@ -86,15 +86,15 @@ async function moveOne(name: string, id: string, options: Parameters<typeof move
 export const softDelete = (name: string, id: string, { label }: Labelled = {}) => moveOne(name, id, { label })
 
 /** The server judges each long sheet, and everybody waits meanwhile: some milliseconds for one. */
-const TOGETHER = 25
+const BATCH_SIZE = 25
 
 /** The same for many: some at a time, so a failure may leave the first ones in the trash. */
 export async function softDeleteBatch(name: string, ids?: readonly string[], { label }: Labelled = {}) {
   const all = [...new Set(ids)]
   const expiresAt = expiry()
   let count = 0
-  for (let at = 0; at < all.length; at += TOGETHER)
-    count += (await move(name, all.slice(at, at + TOGETHER), { label }, expiresAt)).length
+  for (let at = 0; at < all.length; at += BATCH_SIZE)
+    count += (await move(name, all.slice(at, at + BATCH_SIZE), { label }, expiresAt)).length
   return { success: true as const, count }
 }
 

@@ -24,12 +24,12 @@ const judgingBy = (standard: Standard): Judging => ({
 })
 
 /** Lots wait in store for so long, and so far back reports are drawn up again. */
-const MONTHS = 12
+const MONTHS_BACK = 12
 
 /** "SVR 3L: 143 lô đạt hạng thành rớt hạng", by grade. */
 export function judgedAnewBy(next: Judging, now = judgingBy(activeStandard())): string[] {
   const book = labLots()
-  const since = addMonths(today(), -MONTHS)
+  const since = addMonths(today(), -MONTHS_BACK)
   const counts = new Map<string, number>()
   for (const [key, lot] of testedLots()) {
     const sample = book.get(key)

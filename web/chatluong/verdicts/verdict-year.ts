@@ -72,17 +72,17 @@ onChanged('sheets', ({ kind, written }) => kind === 'SVR' && written && updateSV
 onChanged('standards', () => updateSVRStats())
 
 /** So many lots at once: people go on typing in between. */
-const CHUNK = 40
+const BATCH_SIZE = 40
 
 /** The open tab comes first: what it reads brings a call of its own. Longer than this nobody waits for a slow network, ms. */
-const PATIENCE = 3000
+const TIMEOUT_MS = 3000
 let late: ReturnType<typeof setTimeout> | undefined
 const isReading = ({ fresh, problem }: typeof sampleList | typeof sheetLists.SVR) => !fresh && !problem
 
 async function reckon() {
   if (!samples.length) return
   if (isReading(sampleList) || (sheetLists.SVR.rows.length && isReading(sheetLists.SVR))) {
-    late ??= setTimeout(() => reckonNow().catch(console.error), PATIENCE)
+    late ??= setTimeout(() => reckonNow().catch(console.error), TIMEOUT_MS)
     return
   }
   await reckonNow()
@@ -97,11 +97,11 @@ async function reckonNow() {
   const all = touched ? [] : samples.filter(({ deletedAt }) => !deletedAt)
   const keys = [...(touched ?? new Set(await mapInSlices(all, lotKey)))]
   if (keys.length) await whenIdle(1000)
-  if (keys.length > CHUNK) await indexSheets()
-  for (let at = 0; at < keys.length; at += CHUNK) {
+  if (keys.length > BATCH_SIZE) await indexSheets()
+  for (let at = 0; at < keys.length; at += BATCH_SIZE) {
     if (at) await whenIdle(50)
     if (own !== turn) return
-    const chunk = keys.slice(at, at + CHUNK)
+    const chunk = keys.slice(at, at + BATCH_SIZE)
     const results = testedLots(new Set(chunk))
     for (const key of chunk) {
       const lot = results.get(key)

@@ -24,7 +24,7 @@ import { callFn } from './calls'
 import { chat } from './state'
 
 const XLSX = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'
-const PACKAGE = 6000 // characters that an address may hold
+const MAX_LENGTH = 6000 // characters that an address may hold
 const main = 'btn btn-sm btn-outline-primary'
 const second = 'btn btn-sm btn-outline-secondary'
 
@@ -199,7 +199,7 @@ const purchaseButtons = (text: string) =>
   recordsIn<{ ten_goi: string }>(text, 'purchase').map((draft) => {
     const name = words(draft.ten_goi)
     const code = name && toLinkText(draft)
-    if (!code || code.length >= PACKAGE) return nothing
+    if (!code || code.length >= MAX_LENGTH) return nothing
     const open = () => window.open(`app-hosomuasam?nhap=${encodeURIComponent(code)}`, '_blank')
     return html`<button type="button" class=${main} @click=${open}>
       📝 Tạo gói nháp trong Hồ sơ mua sắm: ${name.slice(0, 80)}

@@ -7,7 +7,7 @@ import { readNumber } from '#utils/numbers'
 import { actionsOf, jsonIn } from './actions'
 import { HoiAIBieuDo } from './charts'
 
-const SUGGESTED = 3
+const MAX_SUGGESTIONS = 3
 /** These show as buttons under the answer, or not at all. */
 const taken: BlockKind[] = ['report', 'template', 'list', 'purchase', 'qr', 'suggestions', 'reading', 'unanswered']
 
@@ -17,7 +17,7 @@ export function tachGoiY(text: string): { text: string; suggestions: string[]; s
   const gy = (lists.at(-1) ?? []).filter((one): one is string => typeof one === 'string' && !!one.trim())
   const spoken = [...text.matchAll(blocksOf('reading'))].at(-1)?.[1]?.trim() ?? ''
   const rest = taken.reduce((left, kind) => left.replace(blocksOf(kind), ''), text)
-  return { text: rest, suggestions: gy.slice(0, SUGGESTED), spoken }
+  return { text: rest, suggestions: gy.slice(0, MAX_SUGGESTIONS), spoken }
 }
 
 /** An answer as the panel shows it, with its buttons; also for answers in progress and in the log. */

@@ -8,16 +8,16 @@ import { panel, chat } from './state'
 const MOST_FILES = 5
 const MOST_BYTES = 8 << 20
 /** Of a photo's longer side: writing on a paper form can still be read. */
-const PIXELS = 1568
+const MAX_PIXELS = 1568
 /** Characters of the input box that a paste may fill. */
-const TYPED = 1000
+const MAX_TYPED = 1000
 const pictures = ['image/png', 'image/jpeg', 'image/webp', 'image/gif']
 const DOCUMENTS = /\.(pdf|docx|xlsx|csv|txt)$/i
 
 async function smaller(picture: File): Promise<Blob> {
   try {
     const { shrinkPicture } = await import('#utils/offline/evidence')
-    return await shrinkPicture(picture, { longest: PIXELS, quality: 0.88 })
+    return await shrinkPicture(picture, { longest: MAX_PIXELS, quality: 0.88 })
   } catch {
     return picture
   }
@@ -103,7 +103,7 @@ export function takePasted(event: ClipboardEvent) {
   const text = clipboardData?.getData('text/plain') ?? ''
   const files = [...(clipboardData?.files ?? [])]
   if (text.trim()) {
-    if ((currentTarget as HTMLTextAreaElement).value.length + text.length <= TYPED) return
+    if ((currentTarget as HTMLTextAreaElement).value.length + text.length <= MAX_TYPED) return
     event.preventDefault()
     void themTep([new File([text], 'du-lieu-dan.txt', { type: 'text/plain' })])
     notify('Nội dung dán dài nên đã chèn thành tệp.')

@@ -9,9 +9,9 @@ interface Place {
   y: number
 }
 
-const EDGE = 6
-const STILL = 6 // a finger trembles so many px
-const inside = (at: number, size: number, room: number) => Math.max(EDGE, Math.min(at, room - size - EDGE))
+const MARGIN_PX = 6
+const TREMBLE_PX = 6 // a finger trembles so many px
+const inside = (at: number, size: number, room: number) => Math.max(MARGIN_PX, Math.min(at, room - size - MARGIN_PX))
 
 export const docViTri = () => {
   const place = deviceValue<Place>(BUTTON_PLACE_KEY)
@@ -64,7 +64,7 @@ export function keoTha(button: HTMLElement, tap: () => void, dropped = () => {})
     if (press?.id !== event.pointerId) return
     const [right, down] = [event.clientX - press.x, event.clientY - press.y]
     if (!press.dragging) {
-      if (Math.abs(right) + Math.abs(down) < STILL) return
+      if (Math.abs(right) + Math.abs(down) < TREMBLE_PX) return
       press.dragging = true
       button.classList.add('hoiai-keo')
     }

@@ -50,13 +50,13 @@ export async function callFn<Result>(name: string, data?: unknown, signal?: Abor
   return reply?.result as Result
 }
 
-const QUIET = 8000 // ms without a word
+const SILENCE_MS = 8000 // ms without a word
 
 /** On a dead line the browser waits for minutes: a long silence asks whether the server is still there. */
 function whileThere<Result>(waiting: Promise<Result>): Promise<Result> {
   return new Promise((done, fail) => {
     const unheard = onChanged('line', ({ there }) => there || fail(new Error(BROKEN_ANSWER)))
-    const timer = setTimeout(() => void doubtLine(), QUIET)
+    const timer = setTimeout(() => void doubtLine(), SILENCE_MS)
     const end = () => {
       unheard()
       clearTimeout(timer)

@@ -13,7 +13,7 @@ const INK = '#1d2a23'
 const QUIET = '#5b6b62'
 const LINE = '#d5ddd8'
 const WIDTH = 340
-const GAP = 2 // between the bars of one label
+const BAR_GAP = 2 // between the bars of one label
 
 const at = (value: number) => round(value, 2)
 const words = (x: number, y: number, content: string, size: number, more = '') =>
@@ -52,14 +52,14 @@ function veNgang({ labels, series }: ChartData, onScreen: boolean): Drawing {
     Math.max(0, ...series.flatMap(({ values }) => values.map((value) => value ?? 0))) || 1,
     false,
   )
-  const thick = Math.min(18, (row - 6 - GAP * (many - 1)) / many)
+  const thick = Math.min(18, (row - 6 - BAR_GAP * (many - 1)) / many)
   const rows = labels.map((label, j) => {
     const middle = top + row * (j + 0.5)
-    const first = middle - (thick * many + GAP * (many - 1)) / 2
+    const first = middle - (thick * many + BAR_GAP * (many - 1)) / 2
     const bars = series.map(({ values, colour }, nth) => {
       const value = values[j] ?? 0
       if (value <= 0) return ''
-      const [y, length] = [first + nth * (thick + GAP), (value / hi) * (WIDTH - left - right)]
+      const [y, length] = [first + nth * (thick + BAR_GAP), (value / hi) * (WIDTH - left - right)]
       const figure = words(left + length + 5, y + thick / 2 + 4, shortNumber(value), 11.5, ' font-weight="600"')
       return lying(left, y, length, thick, colour) + figure
     })
@@ -97,8 +97,8 @@ function veDoc({ kind, labels: names, series }: ChartData, onScreen: boolean): D
     j % every ? '' : words(centre(j), height - 8, cut(label, room), 12, ' text-anchor="middle"'),
   )
 
-  const width = Math.min(34, (slot * 0.78 - GAP * (series.length - 1)) / series.length)
-  const gap = width > 1 ? GAP : 0 // eight series of sixty labels have no room between them
+  const width = Math.min(34, (slot * 0.78 - BAR_GAP * (series.length - 1)) / series.length)
+  const gap = width > 1 ? BAR_GAP : 0 // eight series of sixty labels have no room between them
   const wide = width > 1 ? width : (slot * 0.9) / series.length
   const first = (j: number) => centre(j) - (wide * series.length + gap * (series.length - 1)) / 2
   const bars = () =>

@@ -7,8 +7,8 @@ import { unaccentedWords } from '#utils/text'
 import { drawChart } from './chart-drawing'
 import type { ChartData } from './chart-spec'
 
-const EDGE = 16
-const SHARP = 3 // pixels for each of the drawing's
+const MARGIN = 16
+const PIXEL_RATIO = 3 // pixels for each of the drawing's
 
 interface Sheet {
   width: number
@@ -19,26 +19,26 @@ interface Sheet {
 /** With title, unit, legend and the moment in which it was made. */
 export function svgXuat(chart: ChartData, now = thisMoment()): Sheet {
   const drawing = drawChart(chart)
-  const width = drawing.width + 2 * EDGE
+  const width = drawing.width + 2 * MARGIN
   const parts: string[] = []
   const write = (x: number, y: number, size: number, content: string, more = '') =>
     parts.push(`<text x="${x}" y="${y}" font-size="${size}" fill="#1d2a23"${more}>${escapeHtml(content)}</text>`)
-  let y = EDGE
+  let y = MARGIN
   if (chart.title) {
-    write(EDGE, y + 13, 14, chart.title, ' font-weight="700"')
+    write(MARGIN, y + 13, 14, chart.title, ' font-weight="700"')
     y += 20
   }
   if (chart.unit) {
-    write(EDGE, y + 11, 11.5, `Đơn vị: ${chart.unit}`)
+    write(MARGIN, y + 11, 11.5, `Đơn vị: ${chart.unit}`)
     y += 18
   }
   if (chart.series.length > 1) {
     y += 4
-    let x = EDGE
+    let x = MARGIN
     for (const { name, colour } of chart.series) {
       const wide = 18 + 6.6 * name.length
-      if (x > EDGE && x + wide > width - EDGE) {
-        x = EDGE
+      if (x > MARGIN && x + wide > width - MARGIN) {
+        x = MARGIN
         y += 18
       }
       parts.push(`<rect x="${x}" y="${y}" width="10" height="10" rx="3" fill="${colour}"/>`)
@@ -47,10 +47,10 @@ export function svgXuat(chart: ChartData, now = thisMoment()): Sheet {
     }
     y += 20
   }
-  parts.push(`<g transform="translate(${EDGE} ${y})">${drawing.parts}</g>`)
+  parts.push(`<g transform="translate(${MARGIN} ${y})">${drawing.parts}</g>`)
   const height = y + drawing.height + 30
   write(
-    EDGE,
+    MARGIN,
     height - 10,
     10.5,
     `Trợ lý AI · ${settings.shortName ? `Cao su ${settings.shortName}` : settings.companyName} · ${showDay(today(now))} ${timeNow(now)}`,
@@ -67,7 +67,7 @@ async function toPicture({ width, height, svg }: Sheet): Promise<Blob | null> {
   image.src = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(svg)}`
   await image.decode()
   const canvas = document.createElement('canvas')
-  Object.assign(canvas, { width: width * SHARP, height: height * SHARP })
+  Object.assign(canvas, { width: width * PIXEL_RATIO, height: height * PIXEL_RATIO })
   const paper = canvas.getContext('2d')!
   paper.fillStyle = '#fff'
   paper.fillRect(0, 0, canvas.width, canvas.height)

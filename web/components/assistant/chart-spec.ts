@@ -4,7 +4,7 @@ import { readNumber, round, showNumber } from '#utils/numbers'
 export type ChartKind = 'cot' | 'cot_ngang' | 'duong'
 /** `cot`: bars, `cot_ngang`: a ranking, `duong`: lines. */
 const KINDS: readonly unknown[] = ['cot', 'cot_ngang', 'duong'] satisfies ChartKind[]
-const LABELS = 60
+const MAX_LABELS = 60
 /** Colours of the series, in this order: the suite's, and two more. As they stand: the image has no style sheet. */
 const COLOURS = ['#1b7f49', '#2f6fb7', '#c77700', '#8a4fb0', '#b23a48', '#5b6b62', '#0f8b8d', '#7a5c2e']
 
@@ -29,7 +29,7 @@ const isRecord = (value: unknown): value is Record<string, unknown> =>
 /** Fails, in words for the person, where there is nothing to draw. */
 export function readChart(spec: unknown): ChartData {
   if (!isRecord(spec)) throw new Error('không đọc được dữ liệu biểu đồ')
-  const labels = (Array.isArray(spec.nhan) ? spec.nhan : []).slice(0, LABELS).map(text)
+  const labels = (Array.isArray(spec.nhan) ? spec.nhan : []).slice(0, MAX_LABELS).map(text)
   const series = (Array.isArray(spec.day) ? (spec.day as unknown[]) : [])
     .filter((one): one is { ten?: unknown; so: unknown[] } => isRecord(one) && Array.isArray(one.so))
     .slice(0, COLOURS.length)

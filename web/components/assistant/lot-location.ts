@@ -12,9 +12,9 @@ const ASKS_PLACE =
   /\b(dang|dung) (dung )?(o|tai|trong) (dau|(lo|vuon|doi|cho|vi tri) nao)\b|\bvi tri (cua )?(toi|minh|em|hien tai|may)\b|\b(lo|vuon|doi) (nao )?(o )?gan (day|toi|minh|em)\b|\b(day|cho nay) la (lo|vuon|doi) nao\b/
 
 /** Only so many are measured to their outline: those with the nearest centres. */
-const MEASURED = 30
-const FAR = 3000 // metres
-const VAGUE = 50
+const MAX_MEASURED = 30
+const FAR_METRES = 3000 // metres
+const VAGUE_METRES = 50
 
 interface Near {
   name: string
@@ -44,7 +44,7 @@ export function describePlace(plots: readonly Plot[], here: Point, accuracy: num
   }
   const measured = byCentre
     .sort((a, b) => a.metres - b.metres)
-    .slice(0, MEASURED)
+    .slice(0, MAX_MEASURED)
     .map(({ plot, metres }): Near => ({
       name: nameOf(plot),
       metres: nearestEdge(plot.geometry, here)?.distance ?? metres,
@@ -59,11 +59,11 @@ export function describePlace(plots: readonly Plot[], here: Point, accuracy: num
     .map(({ name, metres }) => `${name} cách ~${showMetres(metres)}`)
     .join('; ')
   const outside = () => {
-    const strange = (measured[0]?.metres ?? 0) > FAR ? ' — có thể không ở trong vườn cây công ty' : ''
+    const strange = (measured[0]?.metres ?? 0) > FAR_METRES ? ' — có thể không ở trong vườn cây công ty' : ''
     return `ngoài ranh giới lô${near && `; gần nhất: ${near}${strange}`}`
   }
   const place = home ? `đang ở TRONG ${home}${near && `; lô lân cận: ${near}`}` : outside()
-  const vague = accuracy > VAGUE ? ' (lớn — kết quả có thể lệch sang lô bên cạnh)' : ''
+  const vague = accuracy > VAGUE_METRES ? ' (lớn — kết quả có thể lệch sang lô bên cạnh)' : ''
   return `${place}; sai số GPS ±${accuracy} m${vague}`
 }
 

@@ -160,13 +160,13 @@ function remindOfNews() {
   })
 }
 
-const REST = 3 // days since the last question
+const PAUSE_DAYS = 3 // days since the last question
 
 function invite(fresh: NewItems['moi']) {
   if (!fresh || chat.isOpen || bubble || !chat.access) return
   const { homNay, lanHoiCuoi, soCauCaiThien } = fresh
   const { goiY } = chat.access
-  if (lanHoiCuoi && daysBetween(lanHoiCuoi, homNay) < REST) return
+  if (lanHoiCuoi && daysBetween(lanHoiCuoi, homNay) < PAUSE_DAYS) return
   if (deviceText(INVITED_KEY) === homNay || !goiY.length) return
   keepOnDevice(INVITED_KEY, homNay)
   const question = goiY[Math.floor(Math.random() * Math.min(4, goiY.length))]!

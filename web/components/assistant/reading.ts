@@ -5,18 +5,18 @@ import { notify } from '#utils/notify'
 import { tachGoiY } from './answers'
 import { callFn } from './calls'
 
-const LONGEST = 180 // characters that browsers speak without a break
-const SUMMARY = 600
-const OPENING = 400
+const MAX_LENGTH = 180 // characters that browsers speak without a break
+const SUMMARY_LENGTH = 600
+const OPENING_LENGTH = 400
 
 /** The text in pieces that are spoken one after another. */
 export function tachDoc(text: string): string[] {
   const pieces: string[] = []
   for (const sentence of text.replace(/([.!?])\s+/g, '$1\n').split(/[\r\n]+/)) {
     let rest = sentence.trim()
-    while (rest.length > LONGEST) {
-      const [comma, blank] = [',', ' '].map((sign) => rest.lastIndexOf(sign, LONGEST))
-      const at = comma! >= 60 ? comma! + 1 : blank! >= 60 ? blank! : LONGEST
+    while (rest.length > MAX_LENGTH) {
+      const [comma, blank] = [',', ' '].map((sign) => rest.lastIndexOf(sign, MAX_LENGTH))
+      const at = comma! >= 60 ? comma! + 1 : blank! >= 60 ? blank! : MAX_LENGTH
       pieces.push(rest.slice(0, at).trim())
       rest = rest.slice(at).trim()
     }
@@ -33,7 +33,7 @@ export function chuDeDoc(answer: string): string {
       .replace(/[*_`#>|]/g, '')
       .replace(/\s+/g, ' ')
       .trim()
-      .slice(0, SUMMARY)
+      .slice(0, SUMMARY_LENGTH)
   const plain = text
     .replace(blocksOf('chart'), '')
     .replace(/^\s*\|.*$/gm, '')
@@ -42,7 +42,7 @@ export function chuDeDoc(answer: string): string {
     .replace(/[*_`#>]/g, '')
     .replace(/\s*[↔→↗]\s*/g, ', ')
     .replace(/[ \t]+/g, ' ')
-  return tachDoc(plain).slice(0, 2).join(' ').slice(0, OPENING)
+  return tachDoc(plain).slice(0, 2).join(' ').slice(0, OPENING_LENGTH)
 }
 
 /** The browsers' own natural voice, however they write its name. */

@@ -10,7 +10,7 @@ import { accountId, PAGE_NAME, CONVERSATION_KEY, INPUT_KEY, panel, resetState, c
 
 const OWNER_KEY = 'hoiai_chu_v1'
 const ACCESS_KEY = 'hoiai_kiem_v2'
-const BELIEVED = 30 * 60_000
+const MAX_AGE_MS = 30 * 60_000
 
 interface Check {
   uid: string
@@ -29,7 +29,7 @@ async function askAccess(uid: string): Promise<AssistantAccess | null> {
   }
   try {
     const known = JSON.parse(sessionStorage.getItem(ACCESS_KEY) ?? 'null') as Check | null
-    if (known?.uid === uid && Date.now() - known.t < BELIEVED) return known.q
+    if (known?.uid === uid && Date.now() - known.t < MAX_AGE_MS) return known.q
   } catch {
     // as if nothing was known
   }

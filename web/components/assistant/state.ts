@@ -106,11 +106,11 @@ export async function converse(run: () => Promise<Entry | undefined>, failure: s
 export const CONVERSATION_KEY = 'hoiai_hoithoai_v1'
 /** What stands in the input box: a reload, or a closed panel, does not take it. */
 export const INPUT_KEY = 'hoiai_go_v1'
-const KEPT = 60
+const MAX_ENTRIES = 60
 
 export function keepConversation() {
   try {
-    sessionStorage.setItem(CONVERSATION_KEY, JSON.stringify(chat.entries.slice(-KEPT)))
+    sessionStorage.setItem(CONVERSATION_KEY, JSON.stringify(chat.entries.slice(-MAX_ENTRIES)))
   } catch {
     // then it lives as long as the page
   }

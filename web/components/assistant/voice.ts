@@ -7,7 +7,7 @@ import { readAloud, dungDoc } from './reading'
 import { panel, chat } from './state'
 
 const SILENCE_MS = 1800 // silence that ends a question
-const QUESTION = 4 // characters behind the wake words that make one
+const LEAST_LENGTH = 4 // characters behind the wake words that make one
 const WAKE = 'hoiai_goi_v1'
 const ANSWERS = 'Dạ, anh chị cần hỏi gì ạ?'
 const ASK_AGAIN = 'Em chưa nghe rõ, anh chị nói lại giúp em ạ.'
@@ -173,7 +173,7 @@ function listenOnce() {
     wakeWords.errorsInARow = 0
     dungGoi()
     panel.open()
-    if (question.length >= QUESTION) void panel.ask(question, true)
+    if (question.length >= LEAST_LENGTH) void panel.ask(question, true)
     else void readAloud(ANSWERS, () => batMic(true))
   }
   mine.onresult = ({ resultIndex, results }) => {
@@ -185,7 +185,7 @@ function listenOnce() {
       if (isFinal) return act(question)
       called = question
       // Somebody who only calls waits for an answer; somebody who asks is still speaking.
-      wait = setTimeout(() => act(question), question.length >= QUESTION ? 1200 : 600)
+      wait = setTimeout(() => act(question), question.length >= LEAST_LENGTH ? 1200 : 600)
       return
     }
   }

@@ -36,7 +36,7 @@ const say = (error: unknown, otherwise: string) => notify((error as Error).messa
 
 // ---- work items
 
-const LATE = 3 // days
+const LATE_DAYS = 3 // days
 /** Only the garden's groups are reception points. */
 const shownOf = ({ id }: WorkItem) => (workKind(id)?.isOfFactory ? (text: string) => text : tenDiemTN)
 
@@ -145,7 +145,7 @@ function card(item: WorkItem) {
     ${noiBat ? html`<div>Chủ yếu ở ${shown(noiBat)}</div>` : nothing}
     <div>
       ${tuNgay ? `Dữ liệu sai từ ${dayAndMonth(tuNgay)}` : `Phát hiện ${dayAndMonth(moTu)}`} ·
-      <span class=${soNgay >= LATE ? 'text-danger fw-bold' : ''}>${soNgay} ngày</span>${
+      <span class=${soNgay >= LATE_DAYS ? 'text-danger fw-bold' : ''}>${soNgay} ngày</span>${
         khungNgay ? ` · máy chỉ xét ${khungNgay} ngày gần nhất, lỗi cũ hơn không hiện ở đây` : nothing
       }${moLai ? html` · <span class="text-danger fw-bold">mở lại ${moLai} lần</span>` : nothing}
     </div>

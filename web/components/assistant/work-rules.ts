@@ -74,9 +74,9 @@ export const dayAndMonth = (text = '') => (text ? `${text.slice(8, 10)}/${text.s
 
 // ---- the kinds
 
-const LOW = 10
-const HIGH = 55
-const isFit = (tsc: number) => tsc >= LOW && tsc <= HIGH
+const LOWEST_TSC = 10
+const HIGHEST_TSC = 55
+const isFit = (tsc: number) => tsc >= LOWEST_TSC && tsc <= HIGHEST_TSC
 const DONE = 'Xong ⇒ bấm <b>Đã xử lý</b>. Máy kiểm lại 05:20 sáng hôm sau.'
 
 export const workKinds: Record<string, WorkKind> = {
@@ -98,8 +98,8 @@ export const workKinds: Record<string, WorkKind> = {
         tsc: decimal(tsc!),
       }))
       if (!found.length) return []
-      const low = found.filter(({ tsc }) => tsc < LOW)
-      const high = found.filter(({ tsc }) => tsc > HIGH)
+      const low = found.filter(({ tsc }) => tsc < LOWEST_TSC)
+      const high = found.filter(({ tsc }) => tsc > HIGHEST_TSC)
       const rescued = [...low.filter(({ tsc }) => isFit(tsc * 10)), ...high.filter(({ tsc }) => isFit(tsc / 10))].length
       const days = countBy(found, ({ day }) => day)
       const workers = countBy(found, ({ worker }) => worker).filter(([, count]) => count >= 2)

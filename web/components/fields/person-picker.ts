@@ -35,7 +35,7 @@ export interface PersonPicker {
   acts?: boolean
 }
 
-const MOST = 200
+const MAX_SHOWN = 200
 const about = ({ chucVu, phong }: Person) => [chucVu, phong].filter(Boolean).join(' · ')
 
 export function personPicker(picker: PersonPicker) {
@@ -51,8 +51,8 @@ export function personPicker(picker: PersonPicker) {
   // The chosen one stays in sight, whatever is searched for.
   const one = several ? undefined : people.find(({ uid }) => ids.has(uid))
   const listed = one && !found.includes(one) ? [one, ...found] : found
-  const rest = listed.length - MOST
-  const shown = toldApart(listed.slice(0, MOST), ({ ten, ma }) => ({ name: ten, code: ma }))
+  const rest = listed.length - MAX_SHOWN
+  const shown = toldApart(listed.slice(0, MAX_SHOWN), ({ ten, ma }) => ({ name: ten, code: ma }))
 
   const row = (person: Person) =>
     html`<label class="list-group-item list-group-item-action d-flex gap-2 py-1" data-uid=${person.uid}>
@@ -87,7 +87,7 @@ export function personPicker(picker: PersonPicker) {
       </select>
     </div>
     <div class="list-group k-scroll border rounded" style="max-height:14rem" id="${id}Ds">
-      ${repeat(listed.slice(0, MOST), ({ uid }) => uid, row)}
+      ${repeat(listed.slice(0, MAX_SHOWN), ({ uid }) => uid, row)}
       ${rest > 0 ? html`<span class="list-group-item text-secondary">… và ${rest} người nữa, gõ tên để tìm</span>` : nothing}
       ${
         listed.length

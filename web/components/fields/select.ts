@@ -28,7 +28,7 @@ export interface SelectConfig {
 }
 
 /** Options that are drawn at first; more come as the list is scrolled. */
-const PART = 100
+const FIRST_OPTIONS = 100
 let count = 0
 /** Closes the list that is open. */
 let closeOpen: (() => void) | undefined
@@ -45,7 +45,7 @@ class Select {
   /** Typed and left, and no single option: it stays, marked, and nothing is chosen. */
   private unclear: string | undefined
   private highlight = -1
-  private drawn = PART
+  private drawn = FIRST_OPTIONS
   private readonly name = `ss-${++count}`
 
   constructor(
@@ -96,7 +96,7 @@ class Select {
     closeOpen?.()
     closeOpen = this.shut
     this.open = true
-    this.drawn = PART
+    this.drawn = FIRST_OPTIONS
     this.highlight = -1
     this.redraw()
     this.place()
@@ -138,7 +138,7 @@ class Select {
     this.show()
     this.query = (target as HTMLInputElement).value
     this.highlight = -1
-    this.drawn = PART
+    this.drawn = FIRST_OPTIONS
     this.redraw()
     this.place()
   }
@@ -165,7 +165,7 @@ class Select {
     }
     const next = key === 'ArrowDown' ? this.highlight + 1 : this.highlight - 1
     this.highlight = Math.min(Math.max(next, 0), visible.length - 1)
-    this.drawn = Math.max(this.drawn, this.highlight + PART / 2)
+    this.drawn = Math.max(this.drawn, this.highlight + FIRST_OPTIONS / 2)
     this.redraw()
     this.list?.querySelector('.ss-highlighted')?.scrollIntoView({ block: 'nearest' })
   }
@@ -195,7 +195,7 @@ class Select {
   private readonly scroll = ({ target }: Event) => {
     const { scrollTop, clientHeight, scrollHeight } = target as HTMLElement
     if (scrollTop + clientHeight < scrollHeight - 200 || this.drawn >= this.items.length) return
-    this.drawn += PART
+    this.drawn += FIRST_OPTIONS
     this.redraw()
   }
 

@@ -3,10 +3,10 @@ import { html, render } from 'lit-html'
 import { isUnsaved } from '#utils/page/leaving'
 import { pageBuild } from '#utils/line'
 
-const GAP = 60_000 // between unforced checks
-const EVERY = 15 * 60_000
-const COUNTDOWN = 20 // seconds
-const SNOOZE = 30 * 60_000
+const GAP_MS = 60_000 // between unforced checks
+const INTERVAL_MS = 15 * 60_000
+const COUNTDOWN_SECONDS = 20 // seconds
+const SNOOZE_MS = 30 * 60_000
 /** The build for which this tab was reloaded: a stale copy on the way must not make it reload again and again. */
 const RELOADED = 'buildReloaded'
 const WAITING = 'Nạp lại khi bạn xong việc đang làm.'
@@ -51,7 +51,7 @@ function closeBar() {
 }
 
 function showBar(stamp: string) {
-  let left = COUNTDOWN
+  let left = COUNTDOWN_SECONDS
   const draw = (text: string) =>
     render(
       html`<span><b>Đã có bản cập nhật mới</b> ${text}</span>
@@ -60,7 +60,7 @@ function showBar(stamp: string) {
           type="button"
           class="btn btn-sm btn-outline-secondary"
           @click=${() => {
-            snoozedUntil = Date.now() + SNOOZE
+            snoozedUntil = Date.now() + SNOOZE_MS
             closeBar()
           }}
         >
@@ -91,7 +91,7 @@ function showBar(stamp: string) {
 
 /** Gives the stamp of a newer build, else ''. */
 export async function newerBuild(force = false): Promise<string> {
-  if ((!force && Date.now() - checkedAt < GAP) || !navigator.onLine) return ''
+  if ((!force && Date.now() - checkedAt < GAP_MS) || !navigator.onLine) return ''
   checkedAt = Date.now()
   const workers = await (navigator.serviceWorker?.getRegistrations() ?? Promise.resolve([])).catch(() => [])
   for (const worker of workers) worker.update().catch(() => {})
@@ -113,7 +113,7 @@ export function watchBuild() {
   document.getElementById('outdated')?.remove() // told already, before this page came so far
   const look = () => void newerBuild()
   look()
-  setInterval(look, EVERY)
+  setInterval(look, INTERVAL_MS)
   document.addEventListener('visibilitychange', look)
   addEventListener('online', look)
 }

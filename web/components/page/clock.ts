@@ -6,14 +6,14 @@ import { keepOnDevice } from '#utils/device-store'
 import { CLOCK_KEY, compareClocks, CLOCK_TOLERANCE, onClockChange, rightNow } from '#utils/server/server-clock'
 
 /** Milliseconds between two questions. */
-const GAP = 60_000
+const GAP_MS = 60_000
 /** Minutes that nobody minds. */
-const MINDED = 5
+const TOLERATED_MINUTES = 5
 
-let asked = -GAP
+let asked = -GAP_MS
 async function ask() {
   const sent = performance.now()
-  if (sent - asked < GAP || document.hidden) return
+  if (sent - asked < GAP_MS || document.hidden) return
   asked = sent
   const { headers } = await fetch('/version.json', { method: 'HEAD', cache: 'no-store', credentials: 'omit' })
   const said = Date.parse(headers.get('date') ?? '')
@@ -35,7 +35,7 @@ let line: HTMLElement | undefined
 
 function show() {
   const ahead = (Date.now() - rightNow()) / 60_000
-  if (Math.abs(ahead) < MINDED) return line?.remove()
+  if (Math.abs(ahead) < TOLERATED_MINUTES) return line?.remove()
   if (!line) {
     line = document.createElement('div')
     line.id = 'clock-line'

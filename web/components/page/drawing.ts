@@ -133,7 +133,7 @@ export async function redrawn() {
 }
 
 /** So long nothing in a dialog has changed, ms: somebody who types there would wait for the page behind at each letter. */
-const RESTS = 250
+const PAUSE_MS = 250
 let pageDue: ReturnType<typeof setTimeout> | undefined
 const isDialogIn = (place: Element | null) => !!place?.querySelector('.modal')
 const drawFront = () => (isDialogIn(document.getElementById('dialogs')) ? drawDialogs() : drawNow())
@@ -142,7 +142,7 @@ export function drawDialogs() {
   const dialogs = document.getElementById('dialogs')
   clearTimeout(pageDue)
   drawViews((id) => !!dialogs?.contains(document.getElementById(id)))
-  pageDue = setTimeout(drawNow, RESTS)
+  pageDue = setTimeout(drawNow, PAUSE_MS)
 }
 
 function drawViews(isMeant?: (id: string) => boolean) {

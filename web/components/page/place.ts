@@ -171,7 +171,7 @@ function tell(how: 'pushState' | 'replaceState') {
 // ---- Back and Forward
 
 /** A place may have to ask first, or to read: then the address waits for it, ms. */
-const PATIENCE = 1500
+const TIMEOUT_MS = 1500
 
 async function follow() {
   following = true
@@ -183,7 +183,7 @@ async function follow() {
       const text = link.get(name) ?? ''
       return text === (read() ?? '') ? undefined : take(text)
     })
-    await Promise.race([Promise.allSettled(taken), new Promise((done) => setTimeout(done, PATIENCE))])
+    await Promise.race([Promise.allSettled(taken), new Promise((done) => setTimeout(done, TIMEOUT_MS))])
   } finally {
     following = false
     last = new Map()

@@ -22,9 +22,9 @@ export function doubtSoon() {
 }
 
 const TRIED = 'readAgain'
-const SELDOM = 600_000
+const GAP_MS = 600_000
 /** The line is there: it was away for a moment, or what failed would do so for ever, and some of it loads the page anew. */
 function tryOnce(isThere: boolean) {
-  if (!isThere || Date.now() - Number(sessionStorage.getItem(TRIED)) < SELDOM) return
+  if (!isThere || Date.now() - Number(sessionStorage.getItem(TRIED)) < GAP_MS) return
   if (readAgain()) sessionStorage.setItem(TRIED, String(Date.now()))
 }

@@ -11,7 +11,7 @@ function opens(target: EventTarget | null): target is HTMLCanvasElement {
 }
 
 /** Of the badge, in pixels. */
-const WIDTH = 34
+const BADGE_WIDTH = 34
 
 /** A title so long that the badge would cover its end is drawn below it. */
 function makeRoom(canvas: HTMLCanvasElement) {
@@ -30,7 +30,7 @@ function makeRoom(canvas: HTMLCanvasElement) {
     width = Math.max(...[title.text ?? ''].flat().map((line) => pen.measureText(line ?? '').width))
     pen.restore()
   }
-  const long = width > canvas.clientWidth - 2 * WIDTH
+  const long = width > canvas.clientWidth - 2 * BADGE_WIDTH
   Object.assign(canvas.parentElement!.style, {
     paddingTop: long ? '1.75rem' : '',
     boxSizing: long ? 'content-box' : '',

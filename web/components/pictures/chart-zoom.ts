@@ -18,7 +18,7 @@ export interface ChartZoom {
 
 const TURN = 'Xoay ngang máy để xem trọn · chụm/xoè hai ngón để phóng to · vuốt để kéo xem'
 const LYING = 'Chạm ✕ để đóng · chụm/xoè hai ngón để phóng to · vuốt để kéo xem'
-const STEP = 1.35
+const ZOOM_STEP = 1.35
 
 let closeLast: (() => void) | undefined
 
@@ -94,9 +94,9 @@ export function openChartZoom({ title, config, prefix = 'bdf', lying = LYING, op
       <div class="d-flex align-items-center gap-2 p-2">
         <b class="flex-fill text-truncate">${title}</b>
         <div class="btn-group align-items-center">
-          ${button('−', 'Thu nhỏ', () => zoom(state.level / STEP))}
+          ${button('−', 'Thu nhỏ', () => zoom(state.level / ZOOM_STEP))}
           <span class="px-2" id="${prefix}Lv">100%</span>
-          ${button('＋', 'Phóng to', () => zoom(state.level * STEP))} ${button('⟲', 'Về khổ vừa màn', fit)}
+          ${button('＋', 'Phóng to', () => zoom(state.level * ZOOM_STEP))} ${button('⟲', 'Về khổ vừa màn', fit)}
         </div>
         ${button('✕', 'Đóng', close)}
       </div>

@@ -141,14 +141,14 @@ export async function openMap(box: HTMLElement, options: MapOptions = {}): Promi
       const paths: Paths<(typeof lots)[number]> = new Map()
       for (const [at, lot] of lots.entries()) {
         outline(L, paths, lot, look)
-        if (at % PORTION === 0) await breathe()
+        if (at % BATCH_SIZE === 0) await breathe()
       }
       if (map.getSize().x) fit(map, paths, undefined, undefined, { animate: false }) // a zoom would end after the drawing
       const group = L.featureGroup().addTo(map)
       const all = [...paths.values()]
-      for (let at = 0; at < all.length; at += PORTION) {
+      for (let at = 0; at < all.length; at += BATCH_SIZE) {
         await breathe()
-        for (const path of all.slice(at, at + PORTION)) group.addLayer(path)
+        for (const path of all.slice(at, at + BATCH_SIZE)) group.addLayer(path)
       }
       return layerOf(map, group, paths, look)
     },
@@ -161,7 +161,7 @@ export async function openMap(box: HTMLElement, options: MapOptions = {}): Promi
 }
 
 /** By number, not by time: after each the whole map is painted, and a slow device would do little else. */
-const PORTION = 250
+const BATCH_SIZE = 250
 
 type Paths<Lot> = Map<Lot, Leaflet.Polygon>
 

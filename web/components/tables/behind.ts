@@ -65,12 +65,12 @@ class Behind extends AsyncDirective {
 }
 export const drawLater = directive(Behind)
 
-const PART = 250
+const BATCH_SIZE = 250
 class Growing extends AsyncDirective {
   private most = 0
-  private step = PART
+  private step = BATCH_SIZE
   private view: View = () => nothing
-  render<One>(all: readonly One[], draw: (some: readonly One[]) => unknown, step = PART, first = step) {
+  render<One>(all: readonly One[], draw: (some: readonly One[]) => unknown, step = BATCH_SIZE, first = step) {
     this.step = step
     this.most = Math.max(this.most, first)
     this.view = () => {

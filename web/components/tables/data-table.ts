@@ -102,7 +102,7 @@ export interface Table<Row> {
 }
 
 /** Rows whose texts are folded in less than a tap takes. */
-const MANY = 300
+const MANY_ROWS = 300
 
 export function dataTable<Row extends object>(config: TableConfig<Row>): Table<Row> {
   const { filters = [], dateFilter, pageSize = 25, toolbar = {}, emptyIcon = '📭' } = config
@@ -135,7 +135,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
   }
   /** Thousands of rows that no search has looked at: their texts are folded in slices, before the first letter needs them. */
   let unfolded: readonly Row[] | undefined
-  const toFold = () => (unfolded = config.showSearch !== false && rows && rows.length >= MANY ? rows : undefined)
+  const toFold = () => (unfolded = config.showSearch !== false && rows && rows.length >= MANY_ROWS ? rows : undefined)
   async function fold() {
     const mine = found
     await mapInSlices(unfolded ?? [], (row) => mine === found && mine(row, ''))

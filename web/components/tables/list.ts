@@ -19,7 +19,7 @@ export interface ListOptions<Row> extends Pick<ServerListOptions<Row>, 'rows' | 
   /** Where the device knows nothing yet, the rows with the largest values of this field come first. */
   newest?: string
 }
-const FIRST = 200
+const FIRST_ROWS = 200
 
 export interface List<Row extends { id: string }> extends ServerList<Row> {
   /** The device's rows, else the server's. Fails when neither has any; the server is asked in any case. */
@@ -36,7 +36,7 @@ export function list<Row extends { id: string }>(
   async function copy() {
     const known = await kept()
     if (known.length || !newest) return known
-    const newestFirst = { orderBy: [{ field: { fieldPath: newest }, direction: 'DESCENDING' }], limit: FIRST }
+    const newestFirst = { orderBy: [{ field: { fieldPath: newest }, direction: 'DESCENDING' }], limit: FIRST_ROWS }
     const found = await readWhole(collection(db, name), part, newestFirst).catch(() => [])
     hasAll = !found.length
     return found.map(({ id, data }) => ({ ...data, id }) as unknown as Row)

@@ -51,7 +51,7 @@ export interface ServerListOptions<Row> {
 }
 
 /** A phone puts fewer in order at once. */
-const MANY = 500
+const MANY_ROWS = 500
 
 export function serverList<Row extends { id: string }>(
   name: string,
@@ -77,7 +77,7 @@ export function serverList<Row extends { id: string }>(
   let ordering = 0
   /** Thousands of rows hold a phone up: they are put in order in slices. `late`: what was written here meanwhile. */
   async function inOrder(found: Row[]) {
-    if (!order || found.length <= MANY) return { found, late: [] }
+    if (!order || found.length <= MANY_ROWS) return { found, late: [] }
     const from = written.length
     ordering++
     const sorted = await sortInSlices(found, order)

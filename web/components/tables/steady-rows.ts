@@ -2,11 +2,11 @@
 // objects then. What says the same as the row that stood in its place takes that one's elements, and the browser has no work.
 
 /** Deeper than records are; what refers to itself ends there. */
-const DEPTH = 5
+const MAX_DEPTH = 5
 
 const isPlain = (value: object) => Array.isArray(value) || Object.getPrototypeOf(value) === Object.prototype
 
-function saysTheSame(one: unknown, other: unknown, depth = DEPTH): boolean {
+function saysTheSame(one: unknown, other: unknown, depth = MAX_DEPTH): boolean {
   if (Object.is(one, other)) return true
   if (!depth || typeof one !== 'object' || typeof other !== 'object' || !one || !other) return false
   if (!isPlain(one) || !isPlain(other)) {

@@ -20,7 +20,7 @@ const STEP = narrow.matches ? 20 : 30
 /** The first time this part of them: two cards, to which those that fill the screen come in the next frames, or fifteen lines. */
 const FIRST = narrow.matches ? 10 : 2
 /** A line of a tree takes less than a card. */
-const LINES = 10 * STEP
+const TREE_STEP = 10 * STEP
 /** How far below the screen the next ones begin. */
 const AHEAD = '500px'
 /** Until they have come, nothing that stands below the list is where a finger finds it and loses it again. */
@@ -144,7 +144,7 @@ class Gradually extends Directive {
   private more: Unrolled | undefined
   render(...[rows, columns, row, key, all, last]: Listed) {
     // Thirty columns take as long to draw as three tables. Not by their ids: a computed list may name one record twice.
-    const more = (this.more ??= unroll(columns === 'li' ? LINES : columns > 20 ? STEP / 2 : STEP, false))
+    const more = (this.more ??= unroll(columns === 'li' ? TREE_STEP : columns > 20 ? STEP / 2 : STEP, false))
     return more(rows, columns, row, (rest) => `… và ${rest + all - rows.length} dòng nữa`, key, last)
   }
 }

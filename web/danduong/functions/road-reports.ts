@@ -21,14 +21,14 @@ import { onChanged } from '#utils/news'
 import { rightNow } from '#utils/server/server-clock'
 import { whenSaved } from '#utils/documents/when-saved'
 
-const DAYS = 30
+const DAYS_BACK = 30
 const ID = 'road-reports'
 type Report = RoadReport & { id: string }
 let reports: Report[] = []
 const open = () => reports.filter(({ doneAt }) => !doneAt)
 
 /** Metres: who reports an obstacle stands before it. */
-const BEFORE = 50
+const MAX_METRES = 50
 /** By way; the panel asks at every position. */
 let found = new WeakMap<LngLat[], string[]>()
 /** What is reported on a way, the newest first. */
@@ -36,7 +36,7 @@ function troublesOn(line: LngLat[]): string[] {
   const known = found.get(line)
   if (known) return known
   const there = open()
-    .filter(({ lat, lng }) => metresFromLine(lat, lng, line) <= BEFORE)
+    .filter(({ lat, lng }) => metresFromLine(lat, lng, line) <= MAX_METRES)
     .map(({ kind, at }) => `${nameOf(kind).icon} ${nameOf(kind).name} · ${formatTimeAgo(Date.parse(at))}`)
   found.set(line, there)
   return there
@@ -47,7 +47,7 @@ async function loadRoadReports() {
   if (!page.currentUser) return
   try {
     const { answered, collection, db, getDocs, orderBy, query, where } = await import('#danduong/documents')
-    const since = new Date(rightNow() - DAYS * 86_400_000).toISOString()
+    const since = new Date(rightNow() - DAYS_BACK * 86_400_000).toISOString()
     const found = await getDocs(query(collection(db, ROAD_REPORTS), where('at', '>=', since), orderBy('at', 'desc')))
     reports = answered(found).docs.map((one) => ({ ...(one.data() as RoadReport), id: one.id }))
   } catch (error) {

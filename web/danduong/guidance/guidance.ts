@@ -60,10 +60,10 @@ const REROUTE_DELAY = 1000
 const OVERLAY_MS = 8000
 const TRACK_SPACING = 5
 /** Who stands still looks along the road: to its first point so far away. */
-const AHEAD = 30
+const METRES_AHEAD = 30
 const TOO_FAST = 60
 /** Around the whole route, in pixels. */
-const MARGIN = 60
+const MARGIN_PX = 60
 
 export const lotCentreOf = ({ center: [lat, lng] }: Lot): LngLat => [lng, lat]
 /** Where guidance steers to. */
@@ -114,7 +114,7 @@ export function enterGuidance({ steps, coordinates, distance, duration }: Trip) 
   void requestWakeLock()
   updateMarkerStyle()
   drawNow() // the card has its height then
-  const ahead = start && coordinates.find((at) => metresApart(at, start) > AHEAD)
+  const ahead = start && coordinates.find((at) => metresApart(at, start) > METRES_AHEAD)
   const bearing = ahead && calculateBearing(start[1], start[0], ahead[1], ahead[0])
   enable3DMode(start && { center: start, zoom: guidanceZoom(), ...(bearing !== undefined && { bearing }) })
   setTimeout(() => page.isNavigating && startRouteAnimation(), 500)
@@ -307,7 +307,7 @@ export function toggleRouteOverview() {
   const position = ownLngLat()
   if (page.isOverviewMode) {
     const { top, left } = cardCovers()
-    const padding = { top: MARGIN + top, right: MARGIN, bottom: MARGIN, left: MARGIN + left }
+    const padding = { top: MARGIN_PX + top, right: MARGIN_PX, bottom: MARGIN_PX, left: MARGIN_PX + left }
     map.fitBounds(boundsOf(position ? [...line, position] : line), { padding, duration: 500, pitch: 0 })
   } else if (position) map.flyTo({ center: position, zoom: guidanceZoom(), pitch: 50, duration: 500, ...besideCard() })
   redraw()

@@ -5,11 +5,11 @@ import { clockIn, getShortInstruction } from '#danduong/turns/words'
 
 const TURN_REACHED = 30
 const ANNOUNCED_AT = 100
-const ARRIVED = 50
-const ON_ROAD = 40
-const ASIDE = 100
+const ARRIVED_METRES = 50
+const ON_ROAD_METRES = 40
+const ASIDE_METRES = 100
 /** Metres per second. */
-const FASTEST = 30
+const MAX_METRES_PER_SECOND = 30
 /**
  * So many metres beside the line each metre counts that lies ahead of where somebody should be, or behind it: nobody
  * drives backwards. Up to so many in all.
@@ -23,7 +23,7 @@ export interface Sighting {
 }
 /** Could somebody have driven there? Trees throw a signal some way aside. */
 export const canReach = (from: Sighting, to: Sighting) =>
-  metresApart(from.at, to.at) <= ASIDE + (FASTEST * (to.time - from.time)) / 1000
+  metresApart(from.at, to.at) <= ASIDE_METRES + (MAX_METRES_PER_SECOND * (to.time - from.time)) / 1000
 
 export interface Progress {
   /** The step whose manoeuvre lies ahead. */
@@ -102,7 +102,7 @@ export function guide(
 ): Guided {
   const last = steps.length - 1
   const road = nearestOnLine(position, line, along)
-  const onRoad = road.away <= ON_ROAD
+  const onRoad = road.away <= ON_ROAD_METRES
   if (onRoad) {
     along = road.along
     const was = index
@@ -124,7 +124,7 @@ export function guide(
 
 /** At the point that guidance steers to, or in the middle of the lot. */
 export const hasArrived = (position: LngLat, target: LngLat, centre: LngLat) =>
-  metresApart(position, target) < ARRIVED || metresApart(position, centre) < ARRIVED
+  metresApart(position, target) < ARRIVED_METRES || metresApart(position, centre) < ARRIVED_METRES
 
 export interface Arrival {
   minutes: number

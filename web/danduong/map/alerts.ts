@@ -8,7 +8,7 @@ import { lotKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { publish } from '#utils/modules'
 import { getLotId, getLotName } from './lots'
 
-const PATIENCE = 8000
+const TIMEOUT_MS = 8000
 
 /** The keys that lots have today, by those that they had: the map may be older than a correction. */
 let corrected: ReadonlyMap<string, string> = new Map()
@@ -57,7 +57,7 @@ export async function loadAlerts() {
   let timer: ReturnType<typeof setTimeout> | undefined
   try {
     const late = new Promise<never>((_, fail) => {
-      timer = setTimeout(() => fail(new Error('quá hạn 8 giây')), PATIENCE)
+      timer = setTimeout(() => fail(new Error('quá hạn 8 giây')), TIMEOUT_MS)
     })
     const read = async () => {
       const { answered, collection, db, getDocs, query, where } = await import('#danduong/documents')

@@ -9,7 +9,7 @@ import { publish } from '#utils/modules'
 
 /** Here the device keeps the person's team, or "ALL". */
 export const OWN_TEAM = 'ddDoiCuaToi'
-const AROUND = 0.002 // degrees
+const MARGIN_DEGREES = 0.002 // degrees
 const ZOOMS = [12, 13, 14, 15, 16]
 
 const column = (lng: number, zoom: number) => Math.floor(((lng + 180) / 360) * 2 ** zoom)
@@ -23,8 +23,8 @@ export function teamTiles(team: string): string[] {
     const points = lettersOfTeam(lot) === team ? lotRings(lot).flat() : []
     if (!points.length) continue
     const [lngs, lats] = [points.map(([lng]) => lng), points.map(([, lat]) => lat)]
-    const [west, east] = [Math.min(...lngs) - AROUND, Math.max(...lngs) + AROUND]
-    const [south, north] = [Math.min(...lats) - AROUND, Math.max(...lats) + AROUND]
+    const [west, east] = [Math.min(...lngs) - MARGIN_DEGREES, Math.max(...lngs) + MARGIN_DEGREES]
+    const [south, north] = [Math.min(...lats) - MARGIN_DEGREES, Math.max(...lats) + MARGIN_DEGREES]
     for (const zoom of ZOOMS)
       for (let x = column(west, zoom); x <= column(east, zoom); x++)
         for (let y = row(north, zoom); y <= row(south, zoom); y++) tiles.add(`${zoom}/${x}/${y}`)

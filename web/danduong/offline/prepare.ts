@@ -14,7 +14,7 @@ import { chooseTeam, OWN_TEAM, teamTiles } from './areas'
 /** The offline worker's caches. */
 const CACHES = { app: 'dd-app-dd-v2', library: 'dd-lib-v1', pictures: 'dd-map-v2' }
 const AREA = 'ddVungDaTai'
-const AT_ONCE = 4
+const PARALLEL = 4
 
 interface Area {
   /** A team's letters, or "ALL". */
@@ -60,7 +60,7 @@ export async function prepareArea() {
           progress.say(title, next, tiles.length)
         }
       }
-      await Promise.all(Array.from({ length: AT_ONCE }, fetchNext))
+      await Promise.all(Array.from({ length: PARALLEL }, fetchNext))
       return { kept, stopped: progress.stopped, full }
     },
     { stoppable: true },

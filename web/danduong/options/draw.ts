@@ -9,7 +9,7 @@ import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 
 const SLOTS = [0, 1, 2, 3]
-const WALK = 50
+const WALK_METRES = 50
 
 function addLine(id: string, source: string, paint: LineLayerSpecification['paint'], layout: object = ROUND_LINE) {
   page.map?.addLayer({ id, type: 'line', source, layout, paint })
@@ -69,7 +69,7 @@ export function drawAllRoutes(routes: Route[], selectedIndex: number) {
 
 /** Where the road ends before the destination, one walks. */
 function addFootPath(from: LngLat, to: LngLat) {
-  if (metresApart(from, to) <= WALK) return
+  if (metresApart(from, to) <= WALK_METRES) return
   setSource('walk-path', lineFeature([from, to]))
   addLine('walk-path', 'walk-path', {
     'line-color': '#4285f4',

@@ -8,9 +8,9 @@ import type { LearnedRoute, Lot, LngLat, Route } from '#danduong/routing/route'
 import { publish } from '#utils/modules'
 
 const NEAR_LOT = 3000
-const LONGEST = 5000
-const GAP = 150
-const MEETING = 500
+const MAX_METRES = 5000
+const MAX_GAP_METRES = 150
+const MEETING_METRES = 500
 
 function _findLearnedSegmentToLot(
   lot: Pick<Lot, 'center'>,
@@ -26,7 +26,7 @@ function _findLearnedSegmentToLot(
   open.splice(open.indexOf(first), 1)
   let chain = [...first.coords]
   let length = lineLength(chain)
-  while (length < LONGEST) {
+  while (length < MAX_METRES) {
     let best: { at: number; gap: number; joined: LngLat[] } | undefined
     for (const [at, { coords }] of open.entries()) {
       const [start, end, from, to] = [chain[0]!, chain.at(-1)!, coords[0]!, coords.at(-1)!]
@@ -37,11 +37,11 @@ function _findLearnedSegmentToLot(
         [metresApart(start, from), () => [...[...coords].reverse(), ...chain]],
       ]
       const [gap, join] = ways.reduce((least, way) => (way[0] < least[0] ? way : least))
-      if (gap < GAP && (!best || gap < best.gap)) best = { at, gap, joined: join() }
+      if (gap < MAX_GAP_METRES && (!best || gap < best.gap)) best = { at, gap, joined: join() }
     }
     if (!best) break
     const more = lineLength(open[best.at]!.coords)
-    if (length + more > LONGEST) break
+    if (length + more > MAX_METRES) break
     chain = best.joined
     length += more
     open.splice(best.at, 1)
@@ -59,7 +59,7 @@ function _findNearestMapboxPointToNetwork(
   if (network.size < 2) return undefined
   let best: { at: LngLat; distance: number } | undefined
   for (const at of mapboxCoords.slice(Math.floor(0.7 * mapboxCoords.length)).reverse()) {
-    const found = findNearestRoadNode(network, at, MEETING)
+    const found = findNearestRoadNode(network, at, MEETING_METRES)
     if (found && (!best || found.distance < best.distance)) best = { at, distance: found.distance }
   }
   return best?.at
@@ -84,7 +84,10 @@ export async function learnedWay(
   if (!found) return undefined
   const rest = metresApart(found[0]!, meeting) <= metresApart(found.at(-1)!, meeting) ? found : [...found].reverse()
   // Only roads that lead nearer to the destination than the computed route does.
-  if (metresApart(rest[0]!, meeting) > MEETING || metresApart(rest.at(-1)!, end) >= metresApart(line.at(-1)!, end))
+  if (
+    metresApart(rest[0]!, meeting) > MEETING_METRES ||
+    metresApart(rest.at(-1)!, end) >= metresApart(line.at(-1)!, end)
+  )
     return undefined
   const mapboxPart = line.indexOf(meeting)
   const coordinates = [...line.slice(0, mapboxPart + 1), ...rest]

@@ -38,7 +38,7 @@ import { learnedWay } from './learned'
 const MOST_ROUTES = 4
 const NEAR_START = 500
 /** A way counts as shorter or longer than the first one from this part on. */
-const NOTABLE = 0.05
+const NOTABLE_SHARE = 0.05
 
 type Choice = { kind: 'route' | 'saved'; index: number } | { kind: 'learned' }
 let chosen: Choice | undefined
@@ -292,7 +292,7 @@ function routeCard(route: Route, index: number) {
       ? nothing
       : route === fastest
         ? html`<span class="badge fastest">Nhanh nhất</span>`
-        : Math.abs(difference) < fastest.distance * NOTABLE
+        : Math.abs(difference) < fastest.distance * NOTABLE_SHARE
           ? nothing
           : difference < 0
             ? html`<span class="badge shorter">Ngắn hơn ${formatDistance(-difference)}</span>`

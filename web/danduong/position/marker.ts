@@ -14,7 +14,7 @@ import { allowedAfterAll, fixListeners, takeFix } from './position'
 const GLIDE_METRES = 60
 const GLIDE_MS = 700
 /** Who is farther away sees the plantation first, not themselves. */
-const AROUND = 60_000
+const NEAR_METRES = 60_000
 
 let myLocationMarker: Marker | undefined
 let gliding = 0
@@ -95,7 +95,7 @@ function follow() {
     map.easeTo({ center, zoom: guidanceZoom(), bearing, duration: 900, easing: (part) => part, ...besideCard() })
   } else if (!seen && !touched && !page.selectedLot) {
     const { lng, lat } = settings.centre
-    if (metresApart(center, [lng, lat]) < AROUND) map.jumpTo({ center, zoom: 14 })
+    if (metresApart(center, [lng, lat]) < NEAR_METRES) map.jumpTo({ center, zoom: 14 })
   }
   seen = true
 }

@@ -5,10 +5,10 @@ import { calculateBearing, calculateDistance } from '#danduong/routing/geometry'
 import { showToast } from '#danduong/toast'
 import { publish } from '#utils/modules'
 
-const SILENCE = 20_000
-const ROUND = 10_000
+const TIMEOUT_MS = 20_000
+const CHECK_MS = 10_000
 /** Shorter ones say nothing about the direction, in metres. */
-const STEP = 5
+const LEAST_METRES = 5
 
 let watch: number | undefined
 let _gpsWatchdog: ReturnType<typeof setInterval> | undefined
@@ -27,7 +27,9 @@ export function takeFix({ coords, timestamp }: Pick<GeolocationPosition, 'coords
   const way = last ? calculateDistance(last.latitude, last.longitude, latitude, longitude) : 0
   const moved = seconds > 0 ? way / seconds : 0
   const towards =
-    last && way >= STEP && accuracy <= 30 ? calculateBearing(last.latitude, last.longitude, latitude, longitude) : null
+    last && way >= LEAST_METRES && accuracy <= 30
+      ? calculateBearing(last.latitude, last.longitude, latitude, longitude)
+      : null
   lastTime = timestamp
   _gpsLastFixAt = Date.now()
   const position = { latitude, longitude, accuracy, heading: Number.isFinite(heading) ? heading : towards }
@@ -52,7 +54,7 @@ function _startGpsWatch() {
       if (code === 1) _gpsDenied = true // else the browser would ask again and again
       console.warn('[Vị trí]', message)
     },
-    { enableHighAccuracy: true, maximumAge: 1000, timeout: SILENCE },
+    { enableHighAccuracy: true, maximumAge: 1000, timeout: TIMEOUT_MS },
   )
 }
 
@@ -74,10 +76,10 @@ export function startGpsTracking() {
   _gpsWatchdog ??= setInterval(() => {
     if (document.visibilityState !== 'visible' || _gpsDenied) return
     // A receiver that starts cold needs its time: each watch gets it.
-    if (Date.now() - Math.max(_gpsLastFixAt, watchedSince) <= SILENCE) return
+    if (Date.now() - Math.max(_gpsLastFixAt, watchedSince) <= TIMEOUT_MS) return
     console.warn('[Vị trí] không có tín hiệu, theo dõi lại')
     _startGpsWatch()
-  }, ROUND)
+  }, CHECK_MS)
 }
 
 publish({ startGpsTracking })

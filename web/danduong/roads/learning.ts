@@ -14,14 +14,14 @@ import { encodeLine, forgetAllShared, shareOnce } from './tracks'
 const SWITCH = 'ddHocDuong'
 const ROUTES = 'autoLearnRoutes'
 const ENTRANCES = 'learnedLotEntrances'
-const MOST = 200
+const MAX_SEGMENTS = 200
 const MOST_WHEN_FULL = 50
-const AT_ONCE = 20
+const BATCH_SIZE = 20
 
 /** Positions so near are one place; so far apart are no road; this many make a segment; after this time it ends. */
 const [NEAR, FAR, SEGMENT, PAUSE] = [15, 150, 100, 3 * 60_000]
-const SHORTEST = 200
-const GOOD = 30
+const LEAST_METRES = 200
+const MAX_ACCURACY = 30
 const LOT_REACH = 500
 
 export interface LearnedSegment {
@@ -37,7 +37,7 @@ export const learnedSegments = (): LearnedSegment[] => {
   return Array.isArray(kept) ? kept.filter((one) => Array.isArray(one?.coordinates)) : []
 }
 const keep = (segments: LearnedSegment[]) =>
-  keepOnDevice(ROUTES, segments.slice(-MOST)) || keepOnDevice(ROUTES, segments.slice(-MOST_WHEN_FULL))
+  keepOnDevice(ROUTES, segments.slice(-MAX_SEGMENTS)) || keepOnDevice(ROUTES, segments.slice(-MOST_WHEN_FULL))
 
 page.isAutoLearnEnabled = deviceText(SWITCH) !== '0'
 export function setLearning(on: boolean) {
@@ -51,7 +51,7 @@ function flushTrail() {
   const trail = page.autoLearnPoints
   page.autoLearnPoints = []
   const distance = Math.round(lineLength(trail))
-  if (trail.length < 5 || distance < SHORTEST) return
+  if (trail.length < 5 || distance < LEAST_METRES) return
   const coordinates = simplifyRoute(trail, 30)
   const segment = { coordinates, pointCount: coordinates.length, distance, savedAt: thisMoment().toISOString() }
   keep([...learnedSegments(), { ...segment, cloudSynced: false }])
@@ -87,10 +87,10 @@ export function getLearnedLotEntrance(lotKey: string): Entrance | undefined {
   return Object.hasOwn(all, lotKey) ? all[lotKey] : undefined
 }
 /** Metres. */
-const ON_EDGE = 30
+const EDGE_METRES = 30
 /** A lot may have been drawn anew since its entrance was learned. */
 export const isOnEdge = (lot: GardenFeature, { coord }: Entrance) =>
-  (nearestBorderSample(lot, ...coord)?.distance ?? Infinity) <= ON_EDGE
+  (nearestBorderSample(lot, ...coord)?.distance ?? Infinity) <= EDGE_METRES
 
 /** The nearest point of the edge of each lot around, wherever somebody came nearer than before. */
 function learnEntrances([lng, lat]: LngLat) {
@@ -115,7 +115,7 @@ function learnEntrances([lng, lat]: LngLat) {
 let seenFrom: LngLat | undefined
 fixListeners.push(({ accuracy }) => {
   const at = ownLngLat()
-  if (!at || !page.isAutoLearnEnabled || accuracy > GOOD) return
+  if (!at || !page.isAutoLearnEnabled || accuracy > MAX_ACCURACY) return
   learn(at)
   if (seenFrom && metresApart(seenFrom, at) < NEAR) return
   seenFrom = at
@@ -130,7 +130,7 @@ async function saveAutoLearnToCloud() {
   if (sending || !page.currentUser || !navigator.onLine) return
   const segments = learnedSegments()
     .filter(({ cloudSynced }) => !cloudSynced)
-    .slice(0, AT_ONCE)
+    .slice(0, BATCH_SIZE)
   if (!segments.length) return
   sending = true
   try {

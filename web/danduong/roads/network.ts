@@ -12,9 +12,9 @@ export interface Track {
   coordinates: LngLat[]
 }
 
-const GRID = 0.0002 // degrees, some 22 m
+const GRID_DEGREES = 0.0002 // degrees, some 22 m
 const LONGEST_LINK = 150
-const BRIDGE = 120
+const BRIDGE_METRES = 120
 const BRIDGE_DEGREES = 0.001
 const MAX_ROAD_SNAP_DISTANCE = 300
 const WIDE_START = 1000
@@ -22,7 +22,7 @@ const WIDE_END = 2000
 const TRACK_REACH = 2000
 
 export const snapToRoadGrid = ([lng, lat]: LngLat) =>
-  [lat, lng].map((value) => (Math.round(value / GRID) * GRID).toFixed(4)).join(',')
+  [lat, lng].map((value) => (Math.round(value / GRID_DEGREES) * GRID_DEGREES).toFixed(4)).join(',')
 const pointOf = (node: string): LngLat => {
   const comma = node.indexOf(',')
   return [Number(node.slice(comma + 1)), Number(node.slice(0, comma))]
@@ -83,7 +83,7 @@ function bridge(network: Network) {
       const away = metresApart(at, there)
       if (!best || away < best.away) best = { other, away }
     }
-    if (best && best.away <= BRIDGE) join(network, node, best.other, best.away)
+    if (best && best.away <= BRIDGE_METRES) join(network, node, best.other, best.away)
   }
 }
 

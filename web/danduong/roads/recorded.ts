@@ -27,15 +27,15 @@ import {
   shareTracks,
 } from './tracks'
 
-const SPACING = 30
-const LEAST = 5
+const SPACING_METRES = 30
+const LEAST_POINTS = 5
 
 /** Tapped places all have the same id, and stand for nothing. */
 const keyOf = ({ lotId, name }: Lot) => (lotId === 'custom' ? undefined : (lotId ?? name))
 
 function trackOf(lot: Lot, recorded: LngLat[], arrivalPoint: LngLat): OwnTrack {
   const points = withoutJumps(recorded)
-  const coordinates = points.length >= 2 ? simplifyRoute(points, SPACING) : []
+  const coordinates = points.length >= 2 ? simplifyRoute(points, SPACING_METRES) : []
   return {
     coordinates,
     distance: coordinates.length ? Math.round(lineLength(points)) : 0,
@@ -59,7 +59,7 @@ const shared = (lotKey: string, { lotName, farm, coordinates, distance, pointCou
 export function saveRecordedRoute(lot: Lot) {
   const points = page.recordedRoutePoints
   const lotKey = keyOf(lot)
-  if (points.length < LEAST || !lotKey) return
+  if (points.length < LEAST_POINTS || !lotKey) return
   page.isRecordingRoute = false
   const track = trackOf(lot, points, ownLngLat() ?? points.at(-1)!)
   void saveRouteToCloud(lotKey, track, keepTrack(lotKey, track))

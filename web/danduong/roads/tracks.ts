@@ -17,7 +17,7 @@ export interface OwnTrack extends SavedRoute {
   isManualEntrance?: true
 }
 const KEY = 'savedRoutes'
-const MOST = 3
+const MAX_TRACKS = 3
 
 /** Older tracks may lack their line or its length. */
 const complete = <Track extends Partial<SavedRoute>>(track: Track) => {
@@ -41,7 +41,7 @@ function under(lotKey: string) {
 export const getSavedRoutesForLot = (lotKey: string): OwnTrack[] => keysOfLot(lotKey).flatMap((key) => under(key))
 /** False: the device has no room. */
 export function keepTrack(lotKey: string, track: OwnTrack): boolean {
-  const all = { ...getSavedRoutes(), [lotKey]: [track, ...under(lotKey)].slice(0, MOST) }
+  const all = { ...getSavedRoutes(), [lotKey]: [track, ...under(lotKey)].slice(0, MAX_TRACKS) }
   const kept = keepOnDevice(KEY, all)
   if (!kept) console.warn('[Đường đã lưu] máy không còn chỗ')
   return kept
@@ -123,8 +123,8 @@ async function newest(most: number, lotKey?: string) {
   return answered(found).docs.map((one) => ({ ...(one.data() as SharedRoute), id: one.id }))
 }
 
-const PATIENCE = 3000
-const PAUSE = 30_000
+const TIMEOUT_MS = 3000
+const PAUSE_MS = 30_000
 let silentUntil = 0
 const hasLine = () => !!page.currentUser && navigator.onLine
 /** Nobody waits for a network that has just kept somebody waiting, until it answers. */
@@ -135,13 +135,13 @@ async function inTime<Value>(answer: Promise<Value>): Promise<Value> {
   let timer: ReturnType<typeof setTimeout> | undefined
   const late = new Promise<never>((_, fail) => {
     timer = setTimeout(() => {
-      silentUntil = Date.now() + PAUSE
+      silentUntil = Date.now() + PAUSE_MS
       void answer.then(
         () => (silentUntil = 0),
         () => {},
       )
       fail(new Error('mạng yếu, không chờ nữa'))
-    }, PATIENCE)
+    }, TIMEOUT_MS)
   })
   return Promise.race([answer, late]).finally(() => clearTimeout(timer))
 }
@@ -177,7 +177,7 @@ export async function getCloudRoutesForLot(lotKey: string, late?: (routes: Cloud
 const NEAR_LOT = 5000
 const NEAR_EDGE = 500
 /** Metres around a marked entrance: who arrives there used it. */
-const AT_ENTRANCE = 100
+const ENTRANCE_METRES = 100
 
 type EdgeAt = (from: LngLat) => LngLat | undefined
 function isNear(at: LngLat, centre?: LngLat, edgeAt?: EdgeAt) {
@@ -203,7 +203,7 @@ const millis = (time: StoredDate) => instantOf(time)?.getTime() ?? 0
 /** Lots are entered from several roads, and between these stand trees: those who arrived at the most used place. */
 const atOnePlace = (arrivals: Arrival[]) =>
   arrivals
-    .map(({ at }) => arrivals.filter((other) => metresApart(other.at, at) <= AT_ENTRANCE))
+    .map(({ at }) => arrivals.filter((other) => metresApart(other.at, at) <= ENTRANCE_METRES))
     .reduce((most, some) => (some.length > most.length ? some : most), [])
 
 /** Who marks an entrance corrects the marks before, and those who were led to them. */
@@ -211,7 +211,7 @@ function ofLastMark(arrivals: Arrival[], hasOutline: boolean): Arrival[] {
   const marks = arrivals.filter(({ marked }) => marked)
   if (!marks.length) return hasOutline ? atOnePlace(arrivals) : arrivals
   const last = marks.reduce((one, other) => (other.time > one.time ? other : one))
-  return arrivals.filter(({ at }) => metresApart(at, last.at) <= AT_ENTRANCE)
+  return arrivals.filter(({ at }) => metresApart(at, last.at) <= ENTRANCE_METRES)
 }
 
 /**

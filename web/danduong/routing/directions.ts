@@ -2,7 +2,7 @@
 import { directionsService } from '#danduong/constants'
 import type { DirectionsAnswer } from './route'
 
-const PATIENCE = 8000
+const TIMEOUT_MS = 8000
 
 /** Both ends as "lng,lat". Every failure is an answer without routes. */
 export async function fetchMapboxDirections(start: string, end: string): Promise<DirectionsAnswer> {
@@ -17,7 +17,7 @@ export async function fetchMapboxDirections(start: string, end: string): Promise
     access_token: directionsService.token,
   })
   const patience = new AbortController()
-  const timer = setTimeout(() => patience.abort(), PATIENCE)
+  const timer = setTimeout(() => patience.abort(), TIMEOUT_MS)
   try {
     const address = `${directionsService.address}/directions/v5/mapbox/driving/${start};${end}?${query}`
     const response = await fetch(address, { signal: patience.signal })

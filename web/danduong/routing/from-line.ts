@@ -3,7 +3,7 @@ import { getShortInstruction } from '#danduong/turns/words'
 import { lineLength, calculateBearing, metresApart, simplifyRoute } from './geometry'
 import type { LngLat, Maneuver, OfflineKind, Route } from './route'
 
-const SPEED = 20 / 3.6 // metres per second
+const METRES_PER_SECOND = 20 / 3.6 // metres per second
 
 const bearingOf = ([lng1, lat1]: LngLat, [lng2, lat2]: LngLat) => calculateBearing(lat1, lng1, lat2, lng2)
 
@@ -35,12 +35,12 @@ export function routeAlong(coords: LngLat[], kind: OfflineKind): Route {
   const steps = marks.map((maneuver, i) => {
     const next = marks[i + 1]
     const length = next ? metresApart(maneuver.location, next.location) : 0
-    return { maneuver, distance: length, duration: length / SPEED, name: '' }
+    return { maneuver, distance: length, duration: length / METRES_PER_SECOND, name: '' }
   })
   return {
     geometry: { type: 'LineString', coordinates: coords },
     distance: Math.round(distance),
-    duration: Math.round(distance / SPEED),
+    duration: Math.round(distance / METRES_PER_SECOND),
     legs: [{ steps }],
     offlineKind: kind,
   }

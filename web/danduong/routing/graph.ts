@@ -61,13 +61,13 @@ export interface Joint {
 }
 type Allowed = (node: number) => boolean
 
-const CELL = 0.005
+const CELL_DEGREES = 0.005
 const AGAINST_ONE_WAY = 4
 const SNAP_RINGS = 6
 const NODE_RINGS = 120
 const MOST_STEPS = 400_000
 
-const cellOf = (degrees: number) => Math.floor(degrees / CELL)
+const cellOf = (degrees: number) => Math.floor(degrees / CELL_DEGREES)
 
 /** Builds what the search needs, also again after nodes or edges were added. */
 export function withIndex<File extends RoadFile>(file: File): File & RoadGraph {
@@ -83,7 +83,7 @@ export function withIndex<File extends RoadFile>(file: File): File & RoadGraph {
     if (cell) cell.push(node)
     else _grid.set(key, [node])
   }
-  return Object.assign(file, { _adj, _grid, _cell: CELL })
+  return Object.assign(file, { _adj, _grid, _cell: CELL_DEGREES })
 }
 
 /** Finds the connected pieces, if the graph changed: no route may begin or end on a fragment. */
@@ -164,7 +164,7 @@ export function snapToEdge(g: RoadGraph, lon: number, lat: number, ok: Allowed):
         if (!best || found.dist < best.dist) best = { ...found, ei }
       }
     }
-    if (best && r >= 2 && best.dist < r * CELL * METRES_PER_LAT - 600) break
+    if (best && r >= 2 && best.dist < r * CELL_DEGREES * METRES_PER_LAT - 600) break
   }
   if (!best) return undefined
   const { ei, p, dist, piece, s, length } = best

@@ -109,7 +109,7 @@ export function hasSaidNumbers(query: string, { so = '', malo = '' }: Pick<Searc
 export const isLotNumber = (query: string, { so }: Pick<SearchResult, 'so'>) =>
   joined(searchKey(so)) === numbersOf(parseLotQuery(query).toks)
 const whole = (number = '') => parseInt(number, 10) || 0
-const NEAR = 10
+const MAX_NEAR = 10
 
 /** Best first. Without words that name a lot: the nearest ones. */
 export function findLots(query: string, index: LotEntry[], from?: Lot['center']): SearchResult[] {
@@ -120,7 +120,7 @@ export function findLots(query: string, index: LotEntry[], from?: Lot['center'])
     return open
       .flatMap((entry) => (entry.center && !entry.former ? [{ entry, d: kmBetween(from, entry.center)! }] : []))
       .sort((a, b) => a.d - b.d)
-      .slice(0, NEAR)
+      .slice(0, MAX_NEAR)
       .map(({ entry, d }) => ({
         ...resultOf(entry, d, 0),
         farm: entry.tenDoi,

@@ -105,8 +105,8 @@ function showRoutePreview() {
   if (routeStart()) void startNavigation()
 }
 
-const LOOK = 500
-const PATIENCE = 10_000
+const CHECK_MS = 500
+const TIMEOUT_MS = 10_000
 function startDirectNavigation() {
   if (!page.pendingLotData) return
   page.currentPopup?.remove()
@@ -116,11 +116,11 @@ function startDirectNavigation() {
   if (page.currentPosition) return void startNavigation()
   showToast('Đang xác định vị trí của bạn...')
   centerOnMyLocation()
-  const until = Date.now() + PATIENCE
+  const until = Date.now() + TIMEOUT_MS
   const timer = setInterval(() => {
     if (page.currentPosition || Date.now() >= until || page.selectedLot !== lot) clearInterval(timer)
     if (page.currentPosition && page.selectedLot === lot) void startNavigation()
-  }, LOOK)
+  }, CHECK_MS)
 }
 
 function diTuLoDangChon() {
@@ -143,7 +143,7 @@ export function goToRouteSelection(feature: GardenFeature) {
 // ---- a free point
 
 /** Pixels that a pressing finger strays. */
-const STRAY = 30
+const STRAY_PX = 30
 function showCustomDestinationPopup({ lng, lat }: { lng: number; lat: number }) {
   const { map } = page
   if (!map) return
@@ -159,7 +159,7 @@ function showCustomDestinationPopup({ lng, lat }: { lng: number; lat: number }) 
     { offset: 25, closeOnClick: false },
   )
   // A tap elsewhere closes it. The finger that pressed is still down: when it is lifted, that is a tap, too.
-  const leave = ({ point }: MapMouseEvent) => map.project([lng, lat]).dist(point) > STRAY && popup.remove()
+  const leave = ({ point }: MapMouseEvent) => map.project([lng, lat]).dist(point) > STRAY_PX && popup.remove()
   map.on('click', leave)
   popup.on('close', () => map.off('click', leave))
 }

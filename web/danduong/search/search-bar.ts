@@ -17,7 +17,7 @@ import { isComing, places, placesChanged, timTrongO, timTruSo } from './place-st
 import { laCauDiemGiao, laCauTruSo, namesPoint } from './places'
 import { parseLotQuery, searchKey, splitFromTo, normalizeVietnamese } from './words'
 
-const MOST = 10
+const MAX_RESULTS = 10
 const named = { _diemGiao: 'điểm tiếp nhận', _truSo: 'trụ sở, nhà máy' }
 /** Why nothing of a list can be found. */
 const missing = (list: keyof typeof named) =>
@@ -28,7 +28,7 @@ const [letters, example] = Object.entries(teams)[0]!
 const EXAMPLE = html`ví dụ <b>112</b> hoặc <b>${letters} 112</b>`
 
 const list = (head: unknown, results: SearchResult[] = [], more = 0) =>
-  showResults({ head, results: results.slice(0, MOST), more })
+  showResults({ head, results: results.slice(0, MAX_RESULTS), more })
 export const showFound = (title: unknown, results: SearchResult[]) => list(title, results)
 
 /** What is said in place of results. */
@@ -44,7 +44,11 @@ function searchNow() {
   if (!places._truSo.length && laCauTruSo(query)) return listWithout('_truSo')
   const results = timTrongO(query)
   if (results.length)
-    return list(results[0]!.near && html`Các lô gần bạn — gõ thêm số lô, ${EXAMPLE}`, results, results.length - MOST)
+    return list(
+      results[0]!.near && html`Các lô gần bạn — gõ thêm số lô, ${EXAMPLE}`,
+      results,
+      results.length - MAX_RESULTS,
+    )
   list(
     parseLotQuery(query).toks.length
       ? `Không tìm thấy lô nào khớp "${text}". Thử gõ số lô (112), mã đội + số (${letters} 112) hoặc tên đội (${example}).`

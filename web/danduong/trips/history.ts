@@ -22,7 +22,7 @@ import {
   trips,
 } from './log'
 
-const MOST = 30
+const MAX_PLACES = 30
 
 export function goToPlace(place: Place) {
   const lot = (page.selectedLot = lotOfPlace(place))
@@ -68,7 +68,7 @@ export const openHistory = () =>
     leaveOutside: true,
     guard: false,
     body(dialog) {
-      const [stars, driven, chosen] = [favourites(), latestPlaces(trips()).slice(0, MOST), page.selectedLot]
+      const [stars, driven, chosen] = [favourites(), latestPlaces(trips()).slice(0, MAX_PLACES), page.selectedLot]
       const known =
         chosen && [...stars, ...driven.map(({ place }) => place)].some((one) => placeKey(one) === placeKey(chosen))
       if (!stars.length && !driven.length && !chosen)

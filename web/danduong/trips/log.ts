@@ -22,7 +22,7 @@ export interface TripRecord {
 
 const TRIPS = 'ddChuyenDi'
 const FAVOURITES = 'ddYeuThich'
-const MOST = 500
+const MAX_TRIPS = 500
 
 const listOf = <Row>(key: string) => {
   const kept = deviceValue<Row[]>(key)
@@ -57,13 +57,13 @@ export const isGoneFromMap = (place: Place) =>
     ? placeNow(place) === null
     : !!page.geoJsonData && !!place.lotId && place.lotId !== 'custom' && !lotOfPlace(place)._feature
 
-const SHORTEST = 50
+const LEAST_METRES = 50
 export function noteTrip({ lot, arrived, began, distance }: Driven) {
-  if (!arrived && distance < SHORTEST) return // looked at, not driven
+  if (!arrived && distance < LEAST_METRES) return // looked at, not driven
   const minutes = Math.round((rightNow() - began) / 60_000)
   keepOnDevice(
     TRIPS,
-    [{ place: placeOf(lot), at: began, minutes, metres: distance, arrived }, ...trips()].slice(0, MOST),
+    [{ place: placeOf(lot), at: began, minutes, metres: distance, arrived }, ...trips()].slice(0, MAX_TRIPS),
   )
 }
 export const forgetTrips = () => keepOnDevice(TRIPS, undefined)

@@ -14,8 +14,8 @@ import { publish } from '#utils/modules'
 import { placeKey, lotOfPlace, type Place, placeOf as recordOf } from './log'
 import { nearestFirst, stopPosition } from './stop-order'
 
-const MOST = 8
-const PAUSE = 3000
+const MAX_STOPS = 8
+const PAUSE_MS = 3000
 let stops: Lot[] = []
 /** The trip over all of them is under way. */
 let onTour = false
@@ -48,7 +48,7 @@ function addStop() {
   const lot = page.selectedLot
   if (!lot || !typed('searchInput')) return showToast('Tìm và chọn một nơi trước, rồi bấm + để thêm điểm dừng', 4000)
   if (stops.some((one) => placeKey(one) === placeKey(lot))) return showToast(`${lot.name} đã có trong chuyến đi`)
-  if (stops.length >= MOST) return showToast(`Một chuyến đi có nhiều nhất ${MOST} điểm dừng`)
+  if (stops.length >= MAX_STOPS) return showToast(`Một chuyến đi có nhiều nhất ${MAX_STOPS} điểm dừng`)
   set([...stops, lot])
   page.navPanelOpen = false
   writeSearch('')
@@ -85,7 +85,7 @@ export function tourGoesOn({ lot, arrived }: Driven) {
     if (!onTour || page.isNavigating) return
     showToast(`Điểm tiếp theo: ${next.name}`, 4000)
     goOn()
-  }, PAUSE)
+  }, PAUSE_MS)
 }
 
 /** Beside the field once there is something to add. */

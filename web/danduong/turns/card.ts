@@ -22,7 +22,7 @@ import {
   turnProgress,
 } from './words'
 
-const URGENT = 50
+const URGENT_METRES = 50
 
 const card = {
   shown: false,
@@ -92,7 +92,7 @@ const glyphs = {
 
 function cardView() {
   const element = document.getElementById('turnInstruction')!
-  const urgent = card.distance < URGENT
+  const urgent = card.distance < URGENT_METRES
   element.className = ['dd-turn', card.shown && 'show', card.arrow.state, urgent && 'urgent'].filter(Boolean).join(' ')
   if (!card.shown) return nothing
   const next = page.currentRouteSteps[page.currentStepIndex + 1]

@@ -7,7 +7,7 @@ import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { rightNow } from '#utils/server/server-clock'
 
 const KEY = 'ddNhatKyGiongNoi'
-const MOST = 50
+const MAX_HEARD = 50
 interface Heard {
   at: number
   text: string
@@ -20,7 +20,7 @@ const heard = () => {
   return Array.isArray(kept) ? kept : []
 }
 export const noteHeard = (text: string, query: string, result: string) =>
-  keepOnDevice(KEY, [{ at: rightNow(), text, query, result }, ...heard()].slice(0, MOST))
+  keepOnDevice(KEY, [{ at: rightNow(), text, query, result }, ...heard()].slice(0, MAX_HEARD))
 
 export const openVoiceLog = () =>
   openDialog({

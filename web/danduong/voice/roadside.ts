@@ -15,10 +15,10 @@ import { pronounceLotName } from './spoken'
 
 const KEY = 'ddDocTenLo'
 /** So near the road a lot lies beside it, in metres. */
-const BESIDE = 25
-const AROUND = 0.0003 // degrees, some 30 m
+const BESIDE_METRES = 25
+const MARGIN_DEGREES = 0.0003 // degrees, some 30 m
 /** A lot is named again after this time. */
-const AGAIN = 5 * 60_000
+const REPEAT_MS = 5 * 60_000
 
 let on = deviceText(KEY) === '1'
 let beside: GardenFeature | undefined
@@ -42,10 +42,16 @@ function lotsOf(map: GardenMap) {
 export function lotBeside(map: GardenMap, lng: number, lat: number): GardenFeature | undefined {
   let best: { lot: GardenFeature; away: number } | undefined
   for (const { lot, box } of lotsOf(map)) {
-    if (lng < box[0] - AROUND || lng > box[2] + AROUND || lat < box[1] - AROUND || lat > box[3] + AROUND) continue
+    if (
+      lng < box[0] - MARGIN_DEGREES ||
+      lng > box[2] + MARGIN_DEGREES ||
+      lat < box[1] - MARGIN_DEGREES ||
+      lat > box[3] + MARGIN_DEGREES
+    )
+      continue
     const outline = outlineOf(lot)
     const away = containsPoint(outline, { lat, lng }) ? 0 : (nearestEdge(outline, { lat, lng })?.distance ?? Infinity)
-    if (away <= BESIDE && (!best || away < best.away)) best = { lot, away }
+    if (away <= BESIDE_METRES && (!best || away < best.away)) best = { lot, away }
   }
   return best?.lot
 }
@@ -58,7 +64,7 @@ fixListeners.push(() => {
   // The next turn must not be drowned.
   if (page.isNavigating && metresToTurn() < 250) return
   const key = getLotId(lot)
-  if (Date.now() - (spoken.get(key) ?? -Infinity) < AGAIN) return
+  if (Date.now() - (spoken.get(key) ?? -Infinity) < REPEAT_MS) return
   spoken.set(key, Date.now())
   speak(pronounceLotName(getLotName(lot)))
 })

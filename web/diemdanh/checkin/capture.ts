@@ -21,7 +21,7 @@ import { addWatermark } from './watermark'
 
 /** Presses that ended without a check-in since the last one that did. */
 export const attempts = { failed: 0 }
-const LIMIT = 3
+const MAX_FAILED = 3
 
 const NO_FACES = '⚠️ Chưa có dữ liệu khuôn mặt!'
 
@@ -30,7 +30,7 @@ export const keptText = ({ name }: Pick<Person, 'name'>) => `${name}: sẽ gửi
 
 function fail(kind: 'warning' | 'error', message: (count: number) => string) {
   attempts.failed++
-  if (attempts.failed >= LIMIT) void import('./manual').then(({ showManualOverride }) => showManualOverride())
+  if (attempts.failed >= MAX_FAILED) void import('./manual').then(({ showManualOverride }) => showManualOverride())
   else showResult(kind, undefined, message(attempts.failed))
 }
 
@@ -69,9 +69,9 @@ async function capture() {
     if (!found.success || !employee) {
       if (reason === 'NO_REGISTERED') return showResult('warning', undefined, `${NO_FACES}\nVui lòng đồng bộ từ Cloud.`)
       if (reason !== 'NO_MATCH')
-        return fail('warning', (count) => message || `Không nhận diện được (${count}/${LIMIT})`)
+        return fail('warning', (count) => message || `Không nhận diện được (${count}/${MAX_FAILED})`)
       navigator.vibrate?.([200, 100, 200])
-      return fail('warning', (count) => `⚠️ NGƯỜI LẠ - Không có trong hệ thống\n(Lần thử ${count}/${LIMIT})`)
+      return fail('warning', (count) => `⚠️ NGƯỜI LẠ - Không có trong hệ thống\n(Lần thử ${count}/${MAX_FAILED})`)
     }
     showLoading('Đang lưu điểm danh...')
     const end = await saveCheckin(employee, 'FACE_ID_OFFLINE', photo, confidence)

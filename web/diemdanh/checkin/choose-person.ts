@@ -10,7 +10,7 @@ import { reasonOf } from '#utils/reason'
 import { findPeople, type Listed } from './core/people'
 import { peopleOn } from './manual'
 
-const MOST = 20
+const MAX_PEOPLE = 20
 
 /** Undefined when he leaves without a choice. */
 export function choosePerson({ evidencePhotoUrl: photo, checkinDate = today() }: Checkin) {
@@ -31,7 +31,7 @@ export function choosePerson({ evidencePhotoUrl: photo, checkinDate = today() }:
       closed: () => answer(chosen),
       body: () => {
         const isAsked = words.trim().length > 1
-        const found = people && isAsked ? findPeople(people, words).slice(0, MOST) : undefined
+        const found = people && isAsked ? findPeople(people, words).slice(0, MAX_PEOPLE) : undefined
         return html`${
             photo
               ? html`<img

@@ -32,8 +32,8 @@ export const uploadEvidence = (photo: Blob, id: string, at: Date) =>
 /** Milliseconds. A photo may take its time on a weak network, but nobody waits longer for it. */
 export const PHOTO_TIMEOUT = 15_000
 /** While the network keeps everybody waiting: thirty people stand in line. */
-const SHORT = 2500
-const RETRY = 60_000
+const SHORT_TIMEOUT_MS = 2500
+const RETRY_MS = 60_000
 
 /** The server's time for what happens now; what was under way for longer keeps the device's. */
 export const momentOf = (at: Date) => (rightNow() - +at < PHOTO_TIMEOUT ? (serverTimestamp() as unknown as Date) : at)
@@ -43,11 +43,11 @@ const NOT_AT_ONCE =
   'Người đã nghỉ việc hoặc của đơn vị khác, khuôn mặt không còn được dùng, hoặc ngày của máy sai: cần người duyệt'
 
 /** Of one sending, ms apart at most. */
-const TOGETHER = 10_000
+const ONE_SENDING_MS = 10_000
 const waiting = { names: [] as string[], at: 0 }
 /** One message names them all: the next would cover the one before. */
 function tellWaiting(name = '') {
-  if (Date.now() - waiting.at > TOGETHER) waiting.names = []
+  if (Date.now() - waiting.at > ONE_SENDING_MS) waiting.names = []
   waiting.names.push(name)
   waiting.at = Date.now()
   showToast(
@@ -133,7 +133,7 @@ export async function sendOrKeep(
     })
     try {
       if ((await Promise.race([sending, late])) !== 'late') return 'stored'
-      patience = SHORT
+      patience = SHORT_TIMEOUT_MS
     } catch (error) {
       if (isRefused(error)) {
         await forget()
@@ -141,7 +141,7 @@ export async function sendOrKeep(
       }
       console.warn('[send]', error)
     }
-    setTimeout(sendKept, RETRY)
+    setTimeout(sendKept, RETRY_MS)
   }
   if ('problem' in kept) throw kept.problem
   return 'kept'

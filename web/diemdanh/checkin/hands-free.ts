@@ -48,7 +48,7 @@ const wasSeen = (key: string) => Date.now() - (recentlyCheckedInUsers.get(key) ?
 const isRecent = (person: Person) => wasSeen(keyOf(person)) || (!person.lookalike && wasSeen(person.id))
 
 /** Looks that may fail to say who it is until a reviewer has to: the next one may be clearer. */
-const DOUBTS = 3
+const MAX_DOUBTS = 3
 const doubts = new Map<string, number>()
 function mayGetClearer(person: Person) {
   if (!person.isUnsure) {
@@ -56,8 +56,8 @@ function mayGetClearer(person: Person) {
     return false
   }
   const count = (doubts.get(keyOf(person)) ?? 0) + 1
-  doubts.set(keyOf(person), count % DOUBTS)
-  return count < DOUBTS
+  doubts.set(keyOf(person), count % MAX_DOUBTS)
+  return count < MAX_DOUBTS
 }
 
 function run(mode: Mode, every: number, look: () => Promise<unknown>) {

@@ -33,7 +33,7 @@ const PHOTO = 'Chọn tên người lao động và lý do. Ảnh trong camera �
 
 // ---- people
 
-const FRESH = 600_000
+const MAX_AGE_MS = 600_000
 let people: { list: Listed[]; at: number } | undefined
 
 /** Of the units whose faces this person's device may keep; the numbers of the faces stay at the server. */
@@ -55,7 +55,7 @@ const onDevice = async (): Promise<[id: string, face: FaceEnrolment][]> =>
 
 /** Who may be checked in from this device. */
 export async function knownPeople() {
-  if (people && Date.now() - people.at < FRESH) return people.list
+  if (people && Date.now() - people.at < MAX_AGE_MS) return people.list
   let fresh = true
   const [faces, staff] = await Promise.all([
     enrolled().catch(async (error) => {
@@ -129,11 +129,11 @@ const row = (person: Listed) => {
   </button>`
 }
 
-const ROWS = 30
+const MAX_ROWS = 30
 export const renderManualEmployeeList = () =>
   found?.length
-    ? html`<div class="list-group">${repeat(found.slice(0, ROWS), ({ id }) => id, row)}</div>
-        ${found.length > ROWS ? html`<p class="text-secondary my-2">… còn ${found.length - ROWS} người: gõ thêm tên hoặc mã.</p>` : nothing}`
+    ? html`<div class="list-group">${repeat(found.slice(0, MAX_ROWS), ({ id }) => id, row)}</div>
+        ${found.length > MAX_ROWS ? html`<p class="text-secondary my-2">… còn ${found.length - MAX_ROWS} người: gõ thêm tên hoặc mã.</p>` : nothing}`
     : found
       ? html`<p class="text-center text-secondary">Không tìm thấy</p>`
       : nothing

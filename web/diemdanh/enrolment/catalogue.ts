@@ -42,14 +42,14 @@ export function unitOfWorker(code: string) {
   return worker && { doiId: worker.unit, toId: worker.point, maNV: worker.code }
 }
 
-const FRESH = 60_000
+const MAX_AGE_MS = 60_000
 const read = new Map<string, { at: number; records: Enrolled[] }>()
 export const forgetUnitFaces = () => read.clear()
 
 /** With those that were taken back. From the server alone: some of them would pass for all. */
 export async function unitFaces(unit: string, fresh = false) {
   const known = read.get(unit)
-  if (!fresh && known && Date.now() - known.at < FRESH) return known.records
+  if (!fresh && known && Date.now() - known.at < MAX_AGE_MS) return known.records
   const records = await callFunction<Enrolled[]>('unitFaces', { unit, numbers: true })
   read.set(unit, { at: Date.now(), records })
   return records

@@ -12,8 +12,8 @@ export type FaceConsent = Omit<NonNullable<FaceEnrolment['khuonMatDongY']>, 'at'
 
 const APP = 'app-diemdanh (đăng ký khuôn mặt)'
 const TITLE = 'Dùng khuôn mặt để điểm danh'
-const READING = 6000
-const RECORDING = 8000
+const READING_TIMEOUT_MS = 6000
+const RECORDING_TIMEOUT_MS = 8000
 
 /** The work itself goes on. */
 const hanGio = <Result>(work: Promise<Result>, ms: number) =>
@@ -83,7 +83,7 @@ export async function hoiDongYKhuonMat({
     toast('Không chụp: người được chụp không đồng ý. Điểm danh của họ do quản lý trực tiếp xác nhận.', 'info')
     return undefined
   }
-  const stored = await hanGio(PdpConsent.trangThaiMuc('khuonMat'), READING).catch(() => undefined)
+  const stored = await hanGio(PdpConsent.trangThaiMuc('khuonMat'), READING_TIMEOUT_MS).catch(() => undefined)
   if (stored?.action === 'agree') return { hinhThuc: 'tu_ghi', version: stored.version || version }
   const record = (action: ConsentAction) => PdpConsent.ghiMuc('khuonMat', action, APP)
   if (!(await hopThoai({ ...question, nutDongY: 'Đồng ý' }))) {
@@ -92,7 +92,7 @@ export async function hoiDongYKhuonMat({
     return undefined
   }
   try {
-    await hanGio(record('agree'), RECORDING)
+    await hanGio(record('agree'), RECORDING_TIMEOUT_MS)
   } catch (error) {
     console.warn('[consent]', error)
     toast(`Chưa gửi được xác nhận đồng ý lên máy chủ — sẽ tự gửi ${whenSent()}.`, 'warning')

@@ -14,8 +14,8 @@ export const LIVENESS_CHALLENGES = [
   { type: 'turnLeft', instruction: 'Quay đầu sang trái', icon: '👈' },
 ] as const
 
-const EVERY = 300
-const LIMIT = 10_000
+const INTERVAL_MS = 300
+const TIMEOUT_MS = 10_000
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
 /** One check; a cancelled one is no longer `current` and goes no further. */
@@ -142,8 +142,8 @@ async function challenge(type: (typeof LIVENESS_CHALLENGES)[number]['type'], lef
     turnLeft: ({ points }: Face) => checkTurnLeftChallenge(points, signs),
   }
   const start = Date.now()
-  while (!left() && Date.now() - start <= LIMIT) {
-    const next = pause(EVERY)
+  while (!left() && Date.now() - start <= TIMEOUT_MS) {
+    const next = pause(INTERVAL_MS)
     try {
       const video = document.querySelector<HTMLVideoElement>('#livenessVideo')
       const [face] = video?.videoWidth ? await (await faceEngine()).look(video, { expressions: true }) : []

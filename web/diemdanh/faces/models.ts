@@ -35,7 +35,7 @@ addToHeader(10, () => {
 
 // ---- the progress, over the whole page
 
-const PATIENCE = 8000
+const TIMEOUT_MS = 8000
 const HINT = 'Đang tải models để nhận diện offline...'
 const progress = { shown: false, percent: 0, text: HINT }
 let late: ReturnType<typeof setTimeout> | undefined
@@ -50,7 +50,7 @@ function showAILoadingModal() {
     document.body.prepend(Object.assign(document.createElement('div'), { id: 'aiLoadingModal' })) // below every dialog
     show('aiLoadingModal', modal)
   }
-  late = setTimeout(hideAILoadingModal, PATIENCE) // a slow network goes on behind the page, and the badge says so
+  late = setTimeout(hideAILoadingModal, TIMEOUT_MS) // a slow network goes on behind the page, and the badge says so
   drawNow()
 }
 function hideAILoadingModal() {

@@ -8,7 +8,7 @@ import type { FaceRecord } from './core/match'
 export type { FaceRecord }
 
 const STORE = 'faceDescriptors'
-const SIDE = 80
+const THUMBNAIL_PX = 80
 
 const opened = () => {
   if (!offlineDB) throw new Error('Bộ nhớ trên máy chưa mở được')
@@ -56,7 +56,7 @@ export async function saveFaceDescriptor(
   const record: FaceRecord = { employeeId, employeeName, employeeCode, descriptor: Array.from(descriptor), timestamp }
   if (photo)
     try {
-      record.thumbnail = await createThumbnail(photo, SIDE, SIDE)
+      record.thumbnail = await createThumbnail(photo, THUMBNAIL_PX, THUMBNAIL_PX)
     } catch (error) {
       console.warn('[thumbnail]', error)
     }

@@ -26,7 +26,7 @@ import {
 import { guard, showShiftCard } from './state'
 
 const ALWAYS = 'Vui long vao Cai dat dien thoai > Ung dung > Dorvan Hien truong > Quyen > Vi tri > Cho phep moi luc'
-const PAUSE = 5000
+const PAUSE_MS = 5000
 
 function onNativePermissionResult(result: string) {
   if (result === 'background_location_granted') {
@@ -91,7 +91,7 @@ async function onNativeGpsUpdate({ latitude, longitude, accuracy }: Place) {
   const place = { latitude, longitude, accuracy }
   here.position = place
   changed('guardPosition')
-  if (Date.now() - lastGpsSaveTime < PAUSE) return
+  if (Date.now() - lastGpsSaveTime < PAUSE_MS) return
   const last = guard.lastRecorded
   const moved = last ? metresApart(last, place) : Infinity
   if (moved < GPS_SETTINGS.minMovementDistance) return void sendRtdbHeartbeat()

@@ -6,8 +6,8 @@ import { changed } from '#utils/news'
 
 export type SharingChoice = PositionChoice['luaChon'] | null
 
-const FRESH = 180_000
-const PATIENCE = 10_000
+const MAX_AGE_MS = 180_000
+const TIMEOUT_MS = 10_000
 let ttDem: { uid: string; choice: SharingChoice; at: number } | undefined
 const remember = (uid: string, choice: SharingChoice) => {
   ttDem = { uid, choice, at: Date.now() }
@@ -26,9 +26,9 @@ export function napCamKet(uid: string) {
 
 /** The valid choice of this account; null when there is none. */
 export async function trangThaiViTri(uid: string): Promise<SharingChoice> {
-  if (ttDem?.choice && ttDem.uid === uid && Date.now() - ttDem.at < FRESH) return ttDem.choice
+  if (ttDem?.choice && ttDem.uid === uid && Date.now() - ttDem.at < MAX_AGE_MS) return ttDem.choice
   const notice = napCamKet(uid)
-  const late = new Promise<never>((_, fail) => setTimeout(() => fail(new Error('Máy chủ chưa trả lời')), PATIENCE))
+  const late = new Promise<never>((_, fail) => setTimeout(() => fail(new Error('Máy chủ chưa trả lời')), TIMEOUT_MS))
   const stored = await Promise.race([notice.trangThai(), late]).catch(() => notice.boNho())
   return remember(uid, (stored?.hopLe && stored.luaChon) || null)
 }

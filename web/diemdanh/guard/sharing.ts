@@ -26,9 +26,9 @@ const DENIED = 1 // of a position error
 const OFFLINE_MOVE = 2
 const AGAIN_AFTER = 30_000
 /** Who stands still makes a point after so long, in ms: the shift of a guard at his gate lasts until he leaves. */
-const STILL = 15 * 60_000
+const STANDING_MS = 15 * 60_000
 /** What took longer to arrive, in ms, had no network: the server's time would be that of its return. */
-const PROMPT = 30_000
+const PROMPT_MS = 30_000
 
 export type WaitingPoint = Omit<GuardPoint, 'timestamp'> & { timestamp: string; syncedFromNativeService?: true }
 const queue = waiting<WaitingPoint>('gpsQueue')
@@ -110,7 +110,7 @@ const sendKept = ({ syncedFromNativeService: _native, ...point }: WaitingPoint, 
 
 async function sendNow(point: WaitingPoint, documentId: string, id: number | undefined) {
   const began = Date.now()
-  const isLate = () => Date.now() - began > PROMPT
+  const isLate = () => Date.now() - began > PROMPT_MS
   const taken = () => (id === undefined ? undefined : queue.remove({ id }))
   const { latitude, longitude, accuracy } = point
   const tree = await import('#utils/server/live')
@@ -230,7 +230,7 @@ let recordedAt = 0
 function take(place: Place, least: number) {
   here.position = place
   const back = clearDenial('✅ GPS đã được bật! Bạn có thể điểm danh.')
-  const isRecent = Math.abs(Date.now() - recordedAt) < STILL
+  const isRecent = Math.abs(Date.now() - recordedAt) < STANDING_MS
   if (!back && isRecent && isNear(place, least)) return void sendRtdbHeartbeat()
   guard.lastRecorded = place
   recordedAt = Date.now()

@@ -34,7 +34,7 @@ interface Notice {
 }
 
 const DISMISSED = 'app_notifications_dismissed'
-const MOST = 50
+const MAX_NOTICES = 50
 /** Of check-ins: a morning's team pushes no stranger out of the list. */
 const MOST_CHECKINS = 10
 const MOST_DISMISSED = 500
@@ -54,7 +54,7 @@ const known = ({ alertId }: Notice) =>
 
 export function addNotification(notice: Notice) {
   if (known(notice)) return
-  notices = [{ ...notice, id: Date.now() }, ...notices].slice(0, MOST)
+  notices = [{ ...notice, id: Date.now() }, ...notices].slice(0, MAX_NOTICES)
   keep()
 }
 

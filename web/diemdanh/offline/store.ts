@@ -8,7 +8,7 @@ import { uploadQueue } from '#utils/offline/upload-queue'
 const NAME = 'diemdanh_offline'
 const VERSION = 6
 /** Another tab may hold an older version open: the start does not wait for it without end. */
-const PATIENCE = 6000
+const TIMEOUT_MS = 6000
 
 interface Shape {
   keyPath: string
@@ -56,7 +56,7 @@ async function openStore() {
     for (const run of opened.splice(0)) void run()
   })
   const late = new Promise<never>((_, fail) =>
-    setTimeout(() => fail(new Error('Bộ nhớ trên máy đang bị một trang khác giữ')), PATIENCE),
+    setTimeout(() => fail(new Error('Bộ nhớ trên máy đang bị một trang khác giữ')), TIMEOUT_MS),
   )
   await Promise.race([done, late])
 }

@@ -21,7 +21,7 @@ import { publish } from '#utils/modules'
 import { type KeptPatrol, placeText } from './core/patrol'
 
 export const patrolQueue = waiting<KeptPatrol>('patrolQueue')
-const MOST = 10
+const MAX_PATROLS = 10
 
 interface Row extends Patrol {
   /** Of the record, which a copy on the device has from the start. */
@@ -34,7 +34,7 @@ const momentOf = ({ patrolTime }: Patrol) => instantOf(patrolTime)?.getTime() ??
 function newest(rows: Row[]) {
   const byId = new Map<string, Row>()
   for (const row of rows) if (byId.get(row.id)?.syncStatus !== 'synced') byId.set(row.id, row)
-  return [...byId.values()].sort((one, other) => momentOf(other) - momentOf(one)).slice(0, MOST)
+  return [...byId.values()].sort((one, other) => momentOf(other) - momentOf(one)).slice(0, MAX_PATROLS)
 }
 
 /** What a colleague left on a shared telephone waits for him, with its photos. */
@@ -49,7 +49,7 @@ async function onDevice(day: string): Promise<Row[]> {
 async function stored(day: string): Promise<Row[]> {
   if (!navigator.onLine) return []
   const own = [where('patrolDate', '==', day), where('patrolBy', '==', me.id)]
-  const found = await getDocs(query(collection(db, PATROLS), ...own, orderBy('patrolTime', 'desc'), limit(MOST)))
+  const found = await getDocs(query(collection(db, PATROLS), ...own, orderBy('patrolTime', 'desc'), limit(MAX_PATROLS)))
   return answered(found).docs.map((one) => ({ ...(one.data() as Patrol), id: one.id, syncStatus: 'synced' }))
 }
 

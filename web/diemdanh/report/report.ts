@@ -34,7 +34,7 @@ async function read(...how: QueryConstraint[]): Promise<Row[]> {
 
 // ---- the person's own, kept for a moment: several figures come from them
 
-const FRESH = 30_000
+const MAX_AGE_MS = 30_000
 let own: { uid: string; at: number; rows: Promise<Row[]> } | undefined
 /** The first day of which there are any, where older ones were left out. */
 let ownSince = ''
@@ -48,7 +48,7 @@ async function newestOf(field: 'employeeId' | 'teamLeaderId', uid: string, most:
 export async function myCheckins(): Promise<Row[]> {
   const uid = me.id
   if (!uid) return []
-  if (own?.uid === uid && Date.now() - own.at < FRESH) return own.rows
+  if (own?.uid === uid && Date.now() - own.at < MAX_AGE_MS) return own.rows
   const lists = Promise.all([newestOf('employeeId', uid, 1000), newestOf('teamLeaderId', uid, 2000)])
   const rows = lists.then((both) => {
     ownSince = both.reduce((latest, { since }) => (since > latest ? since : latest), '')
@@ -61,7 +61,7 @@ export async function myCheckins(): Promise<Row[]> {
 
 // ---- state
 
-const MOST = 1000
+const MAX_READ = 1000
 export const reportState = {
   range: 'today' as Range,
   team: '',
@@ -100,7 +100,7 @@ export async function loadDashboardData() {
             where('checkinDate', '>=', from),
             where('checkinDate', '<=', to),
             orderBy('checkinDate', 'desc'),
-            limit(MOST),
+            limit(MAX_READ),
           )
         : myCheckins().then((rows) => {
             const first = ownSince > from ? ownSince : from
@@ -110,7 +110,7 @@ export async function loadDashboardData() {
     ])
     const figures = figuresOf(records, new Set(isManager() ? people : records.map(({ employeeId = '' }) => employeeId)))
     const known = records.filter((one) => one.employeeId && one.adminVerifiedStatus !== 'REJECTED').length
-    const cutAt = isManager() ? records.length === MOST && records.at(-1)?.checkinDate : ownSince > from && ownSince
+    const cutAt = isManager() ? records.length === MAX_READ && records.at(-1)?.checkinDate : ownSince > from && ownSince
     return {
       teams: [...teams].sort(byText(({ name, id }) => name || id)),
       figures,

@@ -17,7 +17,7 @@ import { unaccented } from '#utils/text'
 import { byAnother, decideCheckin, isMine, personsOf } from './review'
 
 /** Rows that are drawn; a name or a code brings the others. */
-const MOST = 30
+const MAX_SHOWN = 30
 type Row = Checkin & { id: string }
 const state = {
   open: false,
@@ -55,10 +55,10 @@ async function change({ id, employeeName }: Row, from: CheckinState, person?: Lo
 }
 
 /** Hours after which somebody may ask where it had been. */
-const LATE = 3
+const LATE_HOURS = 3
 function arrivedLate({ checkinTime, createdAt }: Checkin) {
   const [taken, sent] = [instantOf(checkinTime), instantOf(createdAt)]
-  return !!taken && !!sent && +sent - +taken > LATE * 3_600_000
+  return !!taken && !!sent && +sent - +taken > LATE_HOURS * 3_600_000
 }
 
 async function nameAnother(row: Row) {
@@ -125,9 +125,9 @@ function list() {
   )
   if (!found.length) return html`<p class="mt-3">Không có lượt nào.</p>`
   return html`<ul class="list-group mt-3">
-      ${found.slice(0, MOST).map(entry)}
+      ${found.slice(0, MAX_SHOWN).map(entry)}
     </ul>
-    ${found.length > MOST ? html`<p class="mt-2">… và ${found.length - MOST} lượt nữa: tìm theo tên hoặc mã.</p>` : nothing}`
+    ${found.length > MAX_SHOWN ? html`<p class="mt-2">… và ${found.length - MAX_SHOWN} lượt nữa: tìm theo tên hoặc mã.</p>` : nothing}`
 }
 
 addCard('review', 20, 'decidedCard', () =>

@@ -42,7 +42,7 @@ import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { changed } from '#utils/news'
 
-const MOST = 20
+const MAX_READ = 20
 type Waiting = Checkin & { id: string }
 const state = { rows: undefined as Waiting[] | undefined, approvedToday: 0, problem: '' }
 
@@ -57,7 +57,7 @@ export async function loadReviewQueue() {
           ...ofMyPeople(),
           where('adminVerifiedStatus', '==', 'PENDING'),
           orderBy('createdAt', 'desc'),
-          limit(MOST),
+          limit(MAX_READ),
         ),
       ),
       getDocs(query(all, ...ofMyPeople(), where('verifiedAt', '>=', new Date(`${today()}T00:00:00+07:00`)))),

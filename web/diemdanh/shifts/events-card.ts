@@ -51,7 +51,7 @@ const kinds: readonly [value: string, text: string][] = [
 ]
 
 /** Latest days first, when a range holds more. */
-const MOST = 1500
+const MAX_EVENTS = 1500
 
 const range: { from?: string; to?: string } = {}
 const from = () => range.from ?? addDays(today(), -7)
@@ -86,7 +86,7 @@ async function loadGpsEventsStatistics() {
       .filter((event) => event.date >= first && event.date <= last && (!all || isOfMine(event)))
       .map((event) => ({ ...event, odoo_name: trackedBy(whoOf(event))?.name || event.odoo_name })) // he wrote it himself
       .sort((a, b) => timeOfEvent(b) - timeOfEvent(a))
-      .slice(0, MOST)
+      .slice(0, MAX_EVENTS)
     _gpsEvMax = 100
     if (!_gpsEvAll.some((event) => whoOf(event) === chosen.guard)) chosen.guard = ''
     showToast(`Đã tải ${_gpsEvAll.length} sự kiện GPS`, 'success')

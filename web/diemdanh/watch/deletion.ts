@@ -21,7 +21,7 @@ import { leaveFullscreen } from './map'
 import { clearSecurityPolylines } from './routes'
 import { employeeLocations } from './state'
 
-const BATCH = 400
+const BATCH_SIZE = 400
 const order = [GUARD_TRACKS, GUARD_POINTS, OWN_POINTS, GUARD_STATUS] as const
 type Found = Record<(typeof order)[number], DocumentReference[]>
 
@@ -43,9 +43,9 @@ export async function findPositionRecords(id: string, from: string, to: string):
 }
 
 export async function deleteRecords(refs: readonly DocumentReference[], progress: (done: number) => void) {
-  for (let at = 0; at < refs.length; at += BATCH) {
-    await inTransactions(db, refs.slice(at, at + BATCH), (batch, ref) => batch.delete(ref))
-    progress(Math.min(at + BATCH, refs.length))
+  for (let at = 0; at < refs.length; at += BATCH_SIZE) {
+    await inTransactions(db, refs.slice(at, at + BATCH_SIZE), (batch, ref) => batch.delete(ref))
+    progress(Math.min(at + BATCH_SIZE, refs.length))
   }
   return refs.length
 }

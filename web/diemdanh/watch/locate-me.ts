@@ -12,8 +12,8 @@ import { gps } from './map-state'
 import { ownPlace } from './state'
 
 /** Metres: worse is drawn as weak, better is always drawn. */
-const WEAK = 500
-const GOOD = 100
+const WEAK_METRES = 500
+const GOOD_METRES = 100
 const errors: Record<number, string> = {
   1: 'Vui lòng cho phép truy cập vị trí',
   2: 'Không tìm được GPS. Hãy ra ngoài trời.',
@@ -55,12 +55,12 @@ export function showMyPosition({
   longitude: number
   accuracy: number
 }) {
-  if (accuracy > WEAK) {
+  if (accuracy > WEAK_METRES) {
     if (!warned) showToast('⚠️ GPS yếu, đang chờ tín hiệu tốt hơn...', 'warning')
     warned = true
     return updateGpsUserLocationMarker(latitude, longitude, accuracy, true)
   }
-  if (accuracy > best && best > GOOD) return
+  if (accuracy > best && best > GOOD_METRES) return
   best = Math.min(best, accuracy)
   updateGpsUserLocationMarker(latitude, longitude, accuracy, false)
   if (centred || !gps.map) return
@@ -93,7 +93,10 @@ function updateGpsUserLocationMarker(latitude: number, longitude: number, accura
   marker ??= L.marker([latitude, longitude], { zIndexOffset: 2000 }).addTo(map)
   circle ??= L.circle([latitude, longitude], { fillOpacity: 0.15, weight: 2, interactive: false }).addTo(map)
   marker.setLatLng([latitude, longitude]).setIcon(icon)
-  circle.setLatLng([latitude, longitude]).setRadius(Math.min(accuracy, WEAK)).setStyle({ color, fillColor: color })
+  circle
+    .setLatLng([latitude, longitude])
+    .setRadius(Math.min(accuracy, WEAK_METRES))
+    .setStyle({ color, fillColor: color })
   const metres = accuracy > 1000 ? `${showNumber(accuracy / 1000, 1)}km` : `${Math.round(accuracy)}m`
   const text = elementOf(
     html`<strong>${weak ? '⚠️ GPS yếu' : '📍 Vị trí của bạn'}</strong>

@@ -71,9 +71,11 @@ function myself(): Person[] {
 }
 
 /** Whose records are asked for in one query. */
-const TOGETHER = 30
+const VALUES_PER_QUERY = 30
 export const inParts = (ids: readonly string[]) =>
-  Array.from({ length: Math.ceil(ids.length / TOGETHER) }, (_, at) => ids.slice(at * TOGETHER, (at + 1) * TOGETHER))
+  Array.from({ length: Math.ceil(ids.length / VALUES_PER_QUERY) }, (_, at) =>
+    ids.slice(at * VALUES_PER_QUERY, (at + 1) * VALUES_PER_QUERY),
+  )
 
 /** `ids`: of whom; undefined: of everybody, for those who may see all units. */
 async function readStatus(ids?: readonly string[]) {

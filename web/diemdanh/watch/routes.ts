@@ -48,7 +48,7 @@ const styleOf = (id: string) => ({
 const lossStyle = { color: '#94a3b8', weight: 3, opacity: 0.9, dashArray: '4 8' }
 
 /** Pixels that the viewer card covers. */
-const CARD = 190
+const CARD_PX = 190
 
 /** Lines move while others stand still: a renderer of their own spares the thousand lots. */
 let renderer: Leaflet.Renderer | undefined
@@ -139,7 +139,7 @@ export async function loadSecurityMovementHistory(
     if (fit && drawing.lines.length)
       gps.map.fitBounds(gps.L!.latLngBounds(drawing.lines.flat()), {
         paddingTopLeft: [50, 50],
-        paddingBottomRight: [60, isFollowed() ? CARD : 50],
+        paddingBottomRight: [60, isFollowed() ? CARD_PX : 50],
         maxZoom: 17,
       })
     if (isFollowed()) {

@@ -44,7 +44,7 @@ const texts = {
   },
 }
 
-const SHOWN = 300
+const MAX_SHOWN = 300
 
 /** The tanks of the work date. */
 function shown() {
@@ -152,7 +152,7 @@ function table(kind: 'feed' | 'latex') {
         </tr>
       </thead>
       <tbody id="blendingBody">
-        ${capped(found, SHOWN, heads.length, row, 'hồ cũ hơn')}
+        ${capped(found, MAX_SHOWN, heads.length, row, 'hồ cũ hơn')}
         ${
           coming
             ? html`<tr>

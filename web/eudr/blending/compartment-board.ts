@@ -32,7 +32,7 @@ const filters = { loai: '', nguon: '', done: false }
 const keyOf = (value: string | undefined) => value || NONE
 
 /** Plates on a card; the rest is counted. */
-const PLATES = 8
+const MAX_PLATES = 8
 
 export const boardFilters = {
   setLocNgan(which: 'loai' | 'nguon' | 'xoa', value = '') {
@@ -220,8 +220,8 @@ const card = (twice: ReadonlySet<string>) => (bin: Tank) => {
         plates.length
           ? html`<div class="text-secondary" title=${plates.join(', ')}>
               🚛
-              ${plates.slice(0, PLATES).join(', ')}${
-                plates.length > PLATES ? ` … và ${plates.length - PLATES} xe nữa` : ''
+              ${plates.slice(0, MAX_PLATES).join(', ')}${
+                plates.length > MAX_PLATES ? ` … và ${plates.length - MAX_PLATES} xe nữa` : ''
               }
             </div>`
           : nothing

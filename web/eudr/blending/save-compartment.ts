@@ -21,7 +21,7 @@ import { modules } from '#utils/modules'
 import { NotSaved } from './save-tank'
 import { cocOfLots } from './tank-store'
 
-const ATTEMPTS = 5
+const MAX_TRIES = 5
 
 export interface CompartmentToSave {
   id: string
@@ -37,7 +37,7 @@ export class NumberTaken extends NotSaved {}
 
 /** Answers the stored compartment, and how many of the form's changes gave way to somebody else's. */
 export async function saveCompartment(compartment: CompartmentToSave): Promise<{ stored: Tank; lost: number }> {
-  for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+  for (let attempt = 0; attempt < MAX_TRIES; attempt++) {
     const done = await tryToSave(compartment)
     if (done) return done
   }

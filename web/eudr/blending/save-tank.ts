@@ -35,7 +35,7 @@ import { settledNow } from '#utils/documents/settled-now'
 import { cocOfLots } from './tank-store'
 import { isEqual } from '#utils/together/merge'
 
-const ATTEMPTS = 5
+const MAX_TRIES = 5
 
 export interface TankToSave {
   id: string
@@ -57,7 +57,7 @@ export class NotSaved extends Error {}
  * saved differently, with that.
  */
 export async function saveTank(tank: TankToSave): Promise<{ stored: Tank; theirs: string[]; replaced: string[] }> {
-  for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+  for (let attempt = 0; attempt < MAX_TRIES; attempt++) {
     const done = await tryToSave(tank)
     if (done) return done
   }

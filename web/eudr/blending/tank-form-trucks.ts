@@ -92,7 +92,7 @@ const others = () => ({
 })
 
 /** Less than a kilogram is left by rounding: nobody pours it, and all gardens of the truck's team would come along. */
-const REST = 1
+const ROUNDING_KG = 1
 
 /** All trucks of the day, whether or not something is left of them; with them those that were weighed in after midnight. */
 export function allRows(): Row[] {
@@ -110,7 +110,7 @@ export function allRows(): Row[] {
   return all.map((truck) => {
     const holders = held.get(truck.id)!
     const [free, kg] = [freeKg(truck, holders), form!.lines.get(truck.id)?.kg ?? 0]
-    return { truck, holders, free: free < REST && !kg ? 0 : free, kg }
+    return { truck, holders, free: free < ROUNDING_KG && !kg ? 0 : free, kg }
   })
 }
 

@@ -31,7 +31,7 @@ import {
 } from './tank-form-trucks'
 
 /** Tanks of a factory; the company's to confirm. */
-const TANKS = 12
+const TANK_COUNT = 12
 const FEED_TANKS = 4
 
 const kg = (value: number) => showNumber(value)
@@ -46,7 +46,7 @@ function heading(form: TankForm) {
     form[field] = value
     redraw()
   }
-  const numbers = Array.from({ length: feed ? FEED_TANKS : TANKS }, (_, at) => String(at + 1))
+  const numbers = Array.from({ length: feed ? FEED_TANKS : TANK_COUNT }, (_, at) => String(at + 1))
   if (form.tankNo && !numbers.includes(form.tankNo)) numbers.push(form.tankNo)
   const latexFactories = EudrFactories.all().filter((factory) => EudrFactories.material(factory) !== 'TAP')
   const moved = form.status === 'processing' || form.status === 'done'

@@ -37,7 +37,7 @@ import {
   visibleRows,
 } from './tank-form-trucks'
 
-const REFRESH = 60_000
+const REFRESH_MS = 60_000
 
 let dialog: Dialog | undefined
 let timer: ReturnType<typeof setInterval> | undefined
@@ -101,7 +101,7 @@ function keepFresh() {
   timer = setInterval(() => {
     if (!form) clearInterval(timer)
     else if (!typesNow()) void tankForm.refreshVehicles()
-  }, REFRESH)
+  }, REFRESH_MS)
 }
 
 // ---- the form

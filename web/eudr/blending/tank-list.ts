@@ -14,9 +14,9 @@ import { reasonOf } from '#utils/reason'
 import { compareText } from '#utils/text'
 
 /** Callers within this time share a read, ms. */
-const REUSE = 60_000
+const MAX_AGE_MS = 60_000
 /** After so long the device's copy serves, ms. */
-const PATIENCE = 1000
+const TIMEOUT_MS = 1000
 
 const newestFirst = (one: Tank, other: Tank) => compareText(other.date, one.date) || compareText(other.id, one.id)
 export const tankList = sharedList<Tank>(BLENDING, { order: newestFirst, only: ({ date }) => !!date })
@@ -106,7 +106,7 @@ function ensure({ key, where, holds }: Part, since: number): Promise<void> {
     const kept = await read('kept').catch(() => undefined)
     if (kept && !mine.held) show(kept)
   }
-  const late = setTimeout(() => void showKept(), PATIENCE)
+  const late = setTimeout(() => void showKept(), TIMEOUT_MS)
   problem = ''
   mine.answer = read('server').then(show, async (error: Error) => {
     mine.answer = undefined // the next caller tries again
@@ -122,14 +122,14 @@ function ensure({ key, where, holds }: Part, since: number): Promise<void> {
  * The tanks around a day, and the compartments, as the server had them after `since`. A weak network does not hold up the
  * page: until the server answers, the device's copy is shown. Fails when it does not answer.
  */
-export async function ensureDay(day: string, since = Date.now() - REUSE): Promise<void> {
+export async function ensureDay(day: string, since = Date.now() - MAX_AGE_MS): Promise<void> {
   await Promise.all([around(day), compartments()].map((part) => ensure(part, since)))
 }
 
 // ---- tanks that goods were or will be made of, whatever their day
 
 /** Ids that one query may ask for. */
-const TOGETHER = 30
+const VALUES_PER_QUERY = 30
 /** Asked for, and not there: deleted, or never a tank. */
 const gone = new Set<string>()
 
@@ -149,7 +149,7 @@ async function stored(ids: readonly string[]): Promise<Tank[]> {
 
 async function renew(ids: readonly string[], known: readonly Tank[] = []) {
   const groups: string[][] = []
-  for (let at = 0; at < ids.length; at += TOGETHER) groups.push(ids.slice(at, at + TOGETHER))
+  for (let at = 0; at < ids.length; at += VALUES_PER_QUERY) groups.push(ids.slice(at, at + VALUES_PER_QUERY))
   const found = [...known, ...(await Promise.all(groups.map(stored))).flat()]
   const renewed = new Set([...ids, ...found.map(({ id }) => id)])
   if (renewed.size) take(found, ({ id }) => renewed.has(id))
@@ -193,7 +193,7 @@ export async function ensureStatus(...states: TankStatus[]): Promise<void> {
 // ---- all days
 
 /** The tanks of a season are many: they come in stretches of so many days, the newest first. */
-const STRETCH = 60
+const BATCH_DAYS = 60
 const EVER = '9999-12-31'
 /** While older ones are on their way: the first day that is here. */
 export let readDownTo = ''
@@ -208,7 +208,7 @@ export async function ensureAllDays(wanted: () => boolean): Promise<void> {
     const [oldest] = await FirestoreService.getDocs(BLENDING, first)
     let to = EVER
     while (mine === round && wanted() && oldest && to >= oldest.date) {
-      const from = addDays(to === EVER ? today() : to, -STRETCH)
+      const from = addDays(to === EVER ? today() : to, -BATCH_DAYS)
       const found = await readMany<Omit<Tank, 'id'>>(collection(db, BLENDING), [
         ['date', '>=', from],
         ['date', '<=', to],

@@ -101,7 +101,7 @@ export function lotCompliance(lot: FinishedLot): LotCompliance {
   return judged.verdict
 }
 
-const NAMED = 5
+const MAX_NAMED = 5
 /** Which of its garden plots speak against the lot, and what is to be done about them; '' for a good one. */
 export function whyNot(lot: FinishedLot): string {
   const { ok, blank, total } = lotCompliance(lot)
@@ -114,7 +114,7 @@ export function whyNot(lot: FinishedLot): string {
     if (kind) found[kind].push(plot?.code || code)
   }
   const say = (codes: readonly string[], what: string) =>
-    codes.length ? `${codes.slice(0, NAMED).join(', ')}${codes.length > NAMED ? '…' : ''} ${what}` : ''
+    codes.length ? `${codes.slice(0, MAX_NAMED).join(', ')}${codes.length > MAX_NAMED ? '…' : ''} ${what}` : ''
   return [
     !total && 'chưa khai lô vườn nguồn',
     !!blank && `${blank} hồ nguồn chưa rõ lô vườn`,

@@ -38,13 +38,13 @@ const overloaded = ({ packed, most }: Delivery) =>
   )
 
 /** Contracts allow some hundredths more or less; beyond that the goods were meant for another delivery. */
-const TOLERATED = 1.1
+const MAX_SHARE = 1.1
 function beyondDelivery({ packed, instruction: { id, diCode = '', bales = 0 }, unit }: Delivery) {
   const of = (list: readonly (Partial<Container> | undefined)[]) =>
     sum(list.map((one) => (one?.diId === id ? (one.totalBales ?? 0) : 0)))
   const now = of(packed.map(({ data }) => data))
   const all = now + of(containers.filter((one) => !packed.some((job) => job.id === one.id)))
-  const isBeyond = bales > 0 && now > of(packed.map(({ before }) => before)) && all > bales * TOLERATED
+  const isBeyond = bales > 0 && now > of(packed.map(({ before }) => before)) && all > bales * MAX_SHARE
   return isBeyond
     ? [`Chỉ thị ${diCode} giao ${showNumber(bales)} ${unit}, mà các container chở ${showNumber(all)}.`]
     : []

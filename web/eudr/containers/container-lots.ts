@@ -250,20 +250,21 @@ export function lotList() {
     ${open.settled ? nothing : isLatex() ? goneBySlips() : goneByVouchers()}`
 }
 
-const NAMED = 5
+const MAX_NAMED = 5
 /** Latex whose slip names no delivery, or another one: the slip is corrected, and the lot can be packed. */
 function goneBySlips() {
   const gone = takenBySlips()
   if (!gone.length) return nothing
   const { diCode } = instructionNow() ?? {}
-  const codes = gone.slice(0, NAMED).map(({ code }) => code)
+  const codes = gone.slice(0, MAX_NAMED).map(({ code }) => code)
   // Neither book can follow the other: the lot would have left twice meanwhile.
   const { saved } = state!.open
   const isMoved = !!saved?.diId && saved.diId !== state!.diId && gone.some(({ id }) => saved.lotIds?.includes(id))
   return html`<p class="text-secondary mt-2 mb-0">
-    Phiếu xuất của nhà máy không theo chỉ thị này đã lấy mủ của lô ${codes.join(', ')}${gone.length > NAMED ? '…' : ''}.
-    Nếu là hàng của container này, ${isMoved ? 'gỡ lô ra và lưu container theo chỉ thị cũ trước; rồi ' : ''}nhà máy ghi
-    số ${diCode} và đúng tên khách vào phiếu xuất${isMoved ? ', và xếp lô lại' : ''}.
+    Phiếu xuất của nhà máy không theo chỉ thị này đã lấy mủ của lô
+    ${codes.join(', ')}${gone.length > MAX_NAMED ? '…' : ''}. Nếu là hàng của container này,
+    ${isMoved ? 'gỡ lô ra và lưu container theo chỉ thị cũ trước; rồi ' : ''}nhà máy ghi số ${diCode} và đúng tên khách
+    vào phiếu xuất${isMoved ? ', và xếp lô lại' : ''}.
   </p>`
 }
 
@@ -277,7 +278,7 @@ function goneByVouchers() {
         Phiếu kho đã xuất lô
         ${shortNameList(
           gone.map(({ id, code = id }) => code),
-          NAMED,
+          MAX_NAMED,
         )}.
         Nếu là hàng của container này, nhờ kho xóa phiếu xuất đó rồi xếp lô vào đây: container tự trừ tồn kho.
       </p>`

@@ -24,7 +24,7 @@ import { readMany } from '#utils/lists/whole-collection'
 import { containers } from './container-store'
 import type { ContainerJob } from './container-write'
 
-const AT_ONCE = 30 // values of one `in`
+const VALUES_PER_QUERY = 30 // values of one `in`
 /** The records whose field is one of these values; all have `only`, too. */
 export async function findByValues<Row>(
   name: string,
@@ -34,10 +34,10 @@ export async function findByValues<Row>(
 ) {
   const all = [...new Set(values)].filter(Boolean)
   const found: Row[] = []
-  for (let at = 0; at < all.length; at += AT_ONCE)
+  for (let at = 0; at < all.length; at += VALUES_PER_QUERY)
     for (const { id, data } of await readMany<Row>(collection(db, name), [
       ...only,
-      [field, 'in', all.slice(at, at + AT_ONCE)],
+      [field, 'in', all.slice(at, at + VALUES_PER_QUERY)],
     ]))
       found.push({ ...data, id } as Row)
   return found
@@ -71,8 +71,8 @@ async function failedLatex(packed: readonly string[]): Promise<FinishedLot[]> {
   const { exportCheck } = await import('#sanxuat/lytam/core/lot-tests')
   const ids = [...new Set(tanks.map(({ lyTamLoId }) => lyTamLoId!))]
   const failing = new Set<string>()
-  for (let at = 0; at < ids.length; at += AT_ONCE) {
-    const where = [['__name__', 'in', ids.slice(at, at + AT_ONCE)]] as const
+  for (let at = 0; at < ids.length; at += VALUES_PER_QUERY) {
+    const where = [['__name__', 'in', ids.slice(at, at + VALUES_PER_QUERY)]] as const
     for (const lot of await FirestoreService.getDocs(STORAGE_LOTS, { where, source: 'server' }))
       if (exportCheck(lot as unknown as StorageLot)?.verdict.dat === false) failing.add(lot.id)
   }

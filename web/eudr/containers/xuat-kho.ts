@@ -7,7 +7,7 @@ import { round } from '#utils/numbers'
 import { readMany } from '#utils/lists/whole-collection'
 import { type ShippedLot, shippedOf } from './core/shipped'
 
-const FRESH = 30_000
+const MAX_AGE_MS = 30_000
 let containers: readonly Container[] = []
 let loadedAt = 0
 let known = false
@@ -34,7 +34,7 @@ export const XuatKho = {
   },
   /** After a failed read the list stays as it was. */
   async nap(force = false): Promise<readonly Container[]> {
-    if (!force && loadedAt && Date.now() - loadedAt < FRESH) return containers
+    if (!force && loadedAt && Date.now() - loadedAt < MAX_AGE_MS) return containers
     try {
       return await readContainers()
     } catch (error) {

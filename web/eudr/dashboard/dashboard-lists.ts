@@ -14,7 +14,7 @@ import { changesSinceFiled } from '#eudr/dds/statement-store'
 import { showDay, type StoredDate } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 
-const MOST = 400
+const MAX_SHOWN = 400
 
 export const statementStatus: Record<string, string> = {
   draft: 'Nháp',
@@ -65,7 +65,7 @@ export function listOfLots(lots: readonly FinishedLot[], holding: ReadonlyMap<st
         ${inParts(labels, (some) => some.map((label) => html`<span class="badge text-bg-light border">${label}</span>`), 40)}
       </div>
       ${list(
-        newest.slice(0, MOST),
+        newest.slice(0, MAX_SHOWN),
         [
           { label: 'Số lô', show: (lot) => html`<b>${lot.code || lot.lotCode || lot.id}</b>` },
           { label: 'NM', show: ({ factory }) => factory },
@@ -77,9 +77,9 @@ export function listOfLots(lots: readonly FinishedLot[], holding: ReadonlyMap<st
         ({ id }) => go(5, 'EudrLots', id),
       )}
       ${
-        lots.length > MOST
+        lots.length > MAX_SHOWN
           ? html`<p class="text-secondary mb-0">
-              Hiện ${MOST}/${showNumber(lots.length)} lô mới nhất — xem đủ ở tab Lô thành phẩm.
+              Hiện ${MAX_SHOWN}/${showNumber(lots.length)} lô mới nhất — xem đủ ở tab Lô thành phẩm.
             </p>`
           : nothing
       }`

@@ -18,11 +18,11 @@ const loadPlanar = () =>
     return undefined
   }))
 
-const MOST = 25
+const MAX_LINES = 25
 const listed = (lines: readonly string[]) =>
   [
-    ...lines.slice(0, MOST).map((line) => `• ${line}`),
-    lines.length > MOST ? `… và ${lines.length - MOST} dòng nữa` : '',
+    ...lines.slice(0, MAX_LINES).map((line) => `• ${line}`),
+    lines.length > MAX_LINES ? `… và ${lines.length - MAX_LINES} dòng nữa` : '',
   ]
     .filter(Boolean)
     .join('\n')

@@ -34,7 +34,7 @@ export interface PaperInput {
 const LEFT = 14 // mm, like all measures here
 const WIDTH = 182
 const TOP = 18
-const POINT = 25.4 / 72
+const MM_PER_POINT = 25.4 / 72
 
 type Colour = [number, number, number]
 const colours = {
@@ -282,7 +282,7 @@ export async function buildPdf({ statement, order, find, codes, assets }: PaperI
 function signature(paper: Paper, { sigImg, stampImg, signerName }: SignAssets) {
   const { pdf } = paper
   const [x, y, width, height] = [SIGNATURE_BOX.x, SIGNATURE_BOX.y, SIGNATURE_BOX.width, SIGNATURE_BOX.height].map(
-    (points) => points * POINT,
+    (points) => points * MM_PER_POINT,
   ) as [number, number, number, number]
   paper.at(y - 14)
   paper.font('normal', 9, colours.text)

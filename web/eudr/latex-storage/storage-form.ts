@@ -26,7 +26,7 @@ import { round, showNumber } from '#utils/numbers'
 import { factoryNow, feederById, feeders, isMirrored, storageTanks } from './storage-store'
 
 /** The company's to confirm. */
-const TANKS = 18
+const TANK_COUNT = 18
 
 interface Line {
   date: string
@@ -129,7 +129,7 @@ const fillRow = (line: Line, at: number) => {
 function body() {
   if (!form) return nothing
   const mine = form
-  const numbers = Array.from({ length: TANKS }, (_, at) => String(at + 1))
+  const numbers = Array.from({ length: TANK_COUNT }, (_, at) => String(at + 1))
   if (mine.tankNo && !numbers.includes(mine.tankNo)) numbers.push(mine.tankNo)
   const products = EudrFactories.products(factoryNow()) as readonly string[]
   const total = mine.lines.reduce((sum, { kg }) => sum + (kg ?? 0), 0)

@@ -16,7 +16,7 @@ import { showNumber } from '#utils/numbers'
 import { isOffline } from '#utils/documents/when-saved'
 import { splitLot, weightOfBale } from './core/packages'
 
-const CHUNK = 450
+const BATCH_SIZE = 450
 
 /** Bales of a trolley by the letter of the package. */
 export type CrateCell = { trolleyNo: string | number; recordId?: string | null; muongNos?: number[] } & Record<
@@ -35,8 +35,8 @@ export interface PackageOptions {
 }
 
 async function write(operations: readonly BatchOperation[]) {
-  for (let from = 0; from < operations.length; from += CHUNK)
-    await FirestoreService.batchWrite(operations.slice(from, from + CHUNK))
+  for (let from = 0; from < operations.length; from += BATCH_SIZE)
+    await FirestoreService.batchWrite(operations.slice(from, from + BATCH_SIZE))
 }
 
 async function read(lotId: string, hidden = false): Promise<Package[]> {

@@ -35,7 +35,7 @@ const further = unroll()
 const _filtered = () => filterLots(lotsInView(), lotFilter, { search: typed('lotSearch'), shipped: shippedBales })
 
 /** Lots that are looked at between two pauses. */
-const STEP = 250
+const BATCH_SIZE = 250
 
 /** What the filters leave of ten years, in its order: a phone takes longer for it than for the rows that it draws. */
 const found = cachedResultInTurns(
@@ -54,8 +54,8 @@ const found = cachedResultInTurns(
     const sums = { bales: 0, weight: 0 }
     /** What hides a lot that has left is the stock. */
     let gone = 0
-    for (let at = 0; at < all.length; at += STEP) {
-      const some = all.slice(at, at + STEP)
+    for (let at = 0; at < all.length; at += BATCH_SIZE) {
+      const some = all.slice(at, at + BATCH_SIZE)
       const fitting = filterLots(some, chosen, { search, shipped: shippedBales })
       if (chosen.stock && !left.length && !fitting.length) gone += filterLots(some, chosen, { search }).length
       for (const lot of fitting) {

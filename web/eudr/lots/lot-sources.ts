@@ -6,7 +6,7 @@ import type { FinishedLot } from '#records/finished-lots'
 import { areHeld, ensureStatus, ensureTanks } from '#eudr/blending/tank-list'
 
 /** After a failure the next look at the book tries again, at the earliest after this time, ms. */
-const PAUSE = 30_000
+const PAUSE_MS = 30_000
 let reading = false
 let failedAt = 0
 
@@ -23,7 +23,7 @@ export function askTanks(shown: readonly FinishedLot[]) {
   const refs = shown.flatMap(({ blendingRefs = [] }) => blendingRefs)
   if (reading) return
   if (areHeld(refs)) failedAt = 0
-  else if (Date.now() - failedAt > PAUSE) readFor(refs)
+  else if (Date.now() - failedAt > PAUSE_MS) readFor(refs)
 }
 
 function readFor(refs: readonly string[]) {

@@ -25,7 +25,7 @@ export function renewLots(written: readonly (Partial<FinishedLot> & { id: string
 let known: readonly MaterialSource[] = deviceValue<MaterialSource[]>(MATERIAL_SOURCES) ?? []
 let baleTypes: BaleType[] = []
 let baleTypesRead = 0
-const KEEP = 300_000
+const MAX_AGE_MS = 300_000
 
 export const lotStore = {
   load: lotBook.load,
@@ -41,7 +41,7 @@ export const lotStore = {
   },
 
   async loadBaleTypes(): Promise<BaleType[]> {
-    if (baleTypes.length && Date.now() - baleTypesRead < KEEP) return baleTypes
+    if (baleTypes.length && Date.now() - baleTypesRead < MAX_AGE_MS) return baleTypes
     if (!baleTypes.length) baleTypes = deviceValue<BaleType[]>(BALE_TYPES) ?? []
     try {
       const found = (await FirestoreService.getDocs(BALE_TYPES)) as unknown as BaleType[]

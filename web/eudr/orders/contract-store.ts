@@ -16,14 +16,14 @@ export const orderBook = sharedList<Order>(ORDERS, { order: newest })
 
 // ---- buyers
 
-const KEEP = 300_000
+const MAX_AGE_MS = 300_000
 export const buyers: Buyer[] = []
 let buyersRead = 0
 /** Unread is not the same as none. */
 export const areBuyersRead = () => buyersRead > 0
 
 export async function loadBuyers(anew = false): Promise<readonly Buyer[]> {
-  if (!anew && buyers.length && Date.now() - buyersRead < KEEP) return buyers
+  if (!anew && buyers.length && Date.now() - buyersRead < MAX_AGE_MS) return buyers
   const own = modules.eudrIsPartner ? (modules.eudrPartnerId ?? '') : ''
   // A partner may only ask for its own.
   const where = own ? ([['tollPartnerId', '==', own]] as const) : []

@@ -9,7 +9,7 @@ import { organisationName, localFigure, bilingual } from './trace-language'
 import { panel, countText, kgText, statusBadge } from './trace-cards'
 
 /** Above so many vehicles a list is folded. */
-const FOLD = 25
+const MAX_UNFOLDED = 25
 
 const categories: Record<string, [string, string]> = {
   dong: ['Mủ đông', 'Coagulum'],
@@ -41,7 +41,7 @@ export function tankCard(tank: TracedTank) {
     html`<div>${facts.filter(Boolean).join(' · ')}</div>
       ${
         vehicles.length
-          ? html`<details ?open=${vehicles.length <= FOLD}>
+          ? html`<details ?open=${vehicles.length <= MAX_UNFOLDED}>
               <summary class="py-2 py-md-0">
                 ${bilingual(`Xem ${vehicles.length} xe (gom theo ngày)`, `View ${vehicles.length} vehicles (by date)`)}
               </summary>
@@ -64,7 +64,7 @@ const moreTrips = unroll()
 export function tripsCard(trips: readonly TracedTrip[]) {
   return panel(
     `🚛 ${bilingual('Chuyến xe từ vườn', 'Deliveries from the garden')} (${trips.length})`,
-    html`<details ?open=${trips.length <= FOLD}>
+    html`<details ?open=${trips.length <= MAX_UNFOLDED}>
       <summary class="py-2 py-md-0">${bilingual('Xem từng chuyến', 'View each trip')}</summary>
       ${table({
         columns: [

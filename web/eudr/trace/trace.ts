@@ -35,7 +35,7 @@ let token: (() => Promise<string | undefined>) | undefined
 export const traceAs = (ask: typeof token) => void (token = ask)
 
 /** An answer that got lost on the way is asked for once more, ms. */
-const AGAIN = 2000
+const RETRY_MS = 2000
 async function answerTo(asked: Asked) {
   const headers: Record<string, string> = {}
   const own = await token?.()
@@ -50,7 +50,7 @@ async function ask(asked: Asked) {
   Object.assign(state, { asked, loading: true, problem: false, answer: undefined })
   redraw()
   try {
-    const again = () => new Promise((done) => setTimeout(done, AGAIN)).then(() => answerTo(asked))
+    const again = () => new Promise((done) => setTimeout(done, RETRY_MS)).then(() => answerTo(asked))
     const answer = await whileLineHolds(answerTo(asked).catch(again))
     if (state.asked !== asked) return // another one has been asked for meanwhile
     if (asked.lot && answer.kind === 'none') showToast(bilingual('Không tìm thấy lô', 'Lot not found'), 'warning')

@@ -35,7 +35,7 @@ export type { Truck }
 
 /** Days that are read when nobody named one. */
 const RECENT_DAYS = 60
-const SLOW = 800
+const SLOW_MS = 800
 
 interface Day extends TruckList {
   records: DayRecords
@@ -159,7 +159,7 @@ async function weighingsOf(team: string, points: readonly string[], day: string,
   // The device may hold some of them only, and what is found is stored as the latex's origin.
   const found = await FirestoreService.getDocs(WEIGHINGS, { where, source: 'server' })
   const took = Date.now() - start
-  if (took > SLOW) console.warn('[SLXe] ⏱ lô nguồn', key, `${(took / 1000).toFixed(2)}s`, found.length)
+  if (took > SLOW_MS) console.warn('[SLXe] ⏱ lô nguồn', key, `${(took / 1000).toFixed(2)}s`, found.length)
   return found as unknown as Weighing[]
 }
 

@@ -59,19 +59,19 @@ interface Visit {
   last: string
   days: number
 }
-const NEVER = 9999
-const NEWEST = 1000
-const SHOWN = 20
+const NEVER_DAYS = 9999
+const MAX_READ = 1000
+const MAX_SHOWN = 20
 
 async function readVisits() {
   state.visitsError = ''
   try {
     const all = collection(db, SUPERVISION_MINUTES)
-    const newest = await readNewest<Pick<SupervisionMinutes, 'diemGiao' | 'ngay'>>(all, 'ngay', NEWEST, ['diemGiao'])
+    const newest = await readNewest<Pick<SupervisionMinutes, 'diemGiao' | 'ngay'>>(all, 'ngay', MAX_READ, ['diemGiao'])
     const last = new Map<string, string>()
     for (const { data } of newest) if (!last.has(data.diemGiao)) last.set(data.diemGiao, data.ngay)
     // Those of a year: a point that was left out for longer was supervised all the same.
-    const others = newest.length < NEWEST ? [] : TOS.filter(({ idbophan }) => !last.has(idbophan))
+    const others = newest.length < MAX_READ ? [] : TOS.filter(({ idbophan }) => !last.has(idbophan))
     const order = { orderBy: [{ field: { fieldPath: 'ngay' }, direction: 'DESCENDING' }], limit: 1 }
     for (const { idbophan } of others)
       for (const { data } of await readWhole(all, [['diemGiao', '==', idbophan]], order))
@@ -79,7 +79,7 @@ async function readVisits() {
     state.visits = TOS.map(({ idbophan, idphongban }) => {
       const day = last.get(idbophan) ?? ''
       const team = doiName[idphongban] || idphongban
-      return { point: toNameHT(idbophan), team, last: day, days: day ? daysBetween(day, today()) : NEVER }
+      return { point: toNameHT(idbophan), team, last: day, days: day ? daysBetween(day, today()) : NEVER_DAYS }
     }).sort((a, b) => b.days - a.days)
   } catch (error) {
     state.visitsError = reasonOf(error)
@@ -107,7 +107,7 @@ export function lsBoQuen() {
           number: true,
         },
       ],
-      rows: visits.slice(0, SHOWN),
+      rows: visits.slice(0, MAX_SHOWN),
       stack: true,
     })}
     <p class="card-body m-0">

@@ -56,15 +56,15 @@ async function settleTyped() {
 }
 
 /** Named at most; of the others only the number is said. */
-const NAMED = 8
+const MAX_NAMED = 8
 
 /** Weighings are corrected after the tables were filled: nobody signs kilograms that the station no longer has. */
 async function settleWeighed(id: string) {
   const { news, take } = await reweighed()
   mustStay(id)
   if (!news.length) return true
-  const more = news.length > NAMED ? `\n… và ${news.length - NAMED} dòng khác` : ''
-  const text = `Từ lúc lấy sản lượng vào biên bản:\n${news.slice(0, NAMED).join('\n')}${more}`
+  const more = news.length > MAX_NAMED ? `\n… và ${news.length - MAX_NAMED} dòng khác` : ''
+  const text = `Từ lúc lấy sản lượng vào biên bản:\n${news.slice(0, MAX_NAMED).join('\n')}${more}`
   if (!(await question('Trạm cân đã sửa phiếu cân', text, 'Lấy số mới rồi tiếp tục'))) return false
   mustStay(id)
   take()
@@ -72,7 +72,7 @@ async function settleWeighed(id: string) {
 }
 
 /** People go on saving while the picture is taken. It counts only if it shows the very state that is confirmed. */
-const TRIES = 4
+const MAX_TRIES = 4
 async function store(
   task: OverlayTask,
   version: number,
@@ -80,7 +80,7 @@ async function store(
   decide: (stored: SupervisionMinutes, pdf: MinutesPdf) => object,
 ) {
   const { id } = form
-  for (let attempt = 0; attempt < TRIES; attempt++) {
+  for (let attempt = 0; attempt < MAX_TRIES; attempt++) {
     const { fields, isCurrent } = await newVersion(version, task)
     bbBanKhoaHuy(task, last)
     if (await change(id, (stored) => (isCurrent(stored) ? { ...decide(stored, fields), ...fields } : undefined))) return

@@ -34,7 +34,7 @@ export interface Listed extends SupervisionMinutes {
   id: string
 }
 
-const PAGE = 30
+const PAGE_SIZE = 30
 const filter = { team: '', point: '', from: '', to: '', mine: false }
 const list = {
   rows: undefined as Listed[] | undefined,
@@ -65,7 +65,7 @@ const intoList = readerOf(list)
 function read(page: number) {
   list.stale = true // until it has come
   const after = page ? [startAfter(list.ends[page - 1])] : []
-  const wanted = query(collection(db, SUPERVISION_MINUTES), ...conditions(), ...after, limit(PAGE + 1))
+  const wanted = query(collection(db, SUPERVISION_MINUTES), ...conditions(), ...after, limit(PAGE_SIZE + 1))
   return intoList(async () => {
     let kept = false
     const { docs } = await getDocsFromServer(wanted).catch(async (error: unknown) => {
@@ -74,10 +74,10 @@ function read(page: number) {
       kept = true
       return here
     })
-    const shown = docs.slice(0, PAGE)
+    const shown = docs.slice(0, PAGE_SIZE)
     const rows = shown.map((one) => ({ ...(one.data() as SupervisionMinutes), id: one.id }))
     const ends = [...list.ends.slice(0, page), ...shown.slice(-1)]
-    return { rows, page, ends, kept, stale: kept, isLast: kept || docs.length <= PAGE }
+    return { rows, page, ends, kept, stale: kept, isLast: kept || docs.length <= PAGE_SIZE }
   })
 }
 

@@ -229,7 +229,7 @@ async function lookUp() {
   }
   const answer = getDocs(same)
   try {
-    const late = new Promise((done) => setTimeout(done, lineIsAway() ? 0 : PATIENCE))
+    const late = new Promise((done) => setTimeout(done, lineIsAway() ? 0 : TIMEOUT_MS))
     const found = await Promise.race([answer, late.then(() => getDocsFromCache(same))])
     if (mine !== asked) return
     take(found)
@@ -257,7 +257,7 @@ async function lookUp() {
 }
 
 /** Who stands in the garden starts to write: the server may answer meanwhile, ms. */
-const PATIENCE = 3000
+const TIMEOUT_MS = 3000
 globalThis.addEventListener?.('online', () => form.unasked && void bbLoad())
 onChanged('supervisionMinutes', ({ id, data }) => {
   const { day, group, team, point } = chosenPlace()

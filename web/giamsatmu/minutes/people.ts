@@ -112,7 +112,7 @@ export function bbChonNguoi(id: string, uid: string) {
 
 const LEADER = 'bbTT'
 const offered: readonly MinutesRole[] = ['tv', 'doi', 'nvdsx']
-const MOST = 200
+const MAX_SHOWN = 200
 
 /** By account id, in the order in which they were ticked. */
 type Group = Map<string, { ten: string; vai: MinutesRole }>
@@ -131,7 +131,7 @@ export const bbLocTV = redraw
 /** The minutes are complete once every member has signed: who cannot sign would keep them open for ever. */
 function memberList(group: Group) {
   const found = people.filter((one) => isFound(one) && (!one.cannotAct || group.has(one.uid)))
-  const listed = found.slice(0, MOST)
+  const listed = found.slice(0, MAX_SHOWN)
   const role = (uid: string, name: string) =>
     html`<select
       class="form-select form-select-sm w-auto mt-1 ms-4"
@@ -186,9 +186,9 @@ function memberList(group: Group) {
     <div class="list-group k-scroll border rounded" style="max-height:16rem" id="bbDsTV">
       ${repeat(listed, ({ uid }) => uid, row)}
       ${
-        found.length > MOST
+        found.length > MAX_SHOWN
           ? html`<span class="list-group-item text-secondary"
-              >… và ${found.length - MOST} người nữa, gõ tên để tìm</span
+              >… và ${found.length - MAX_SHOWN} người nữa, gõ tên để tìm</span
             >`
           : nothing
       }

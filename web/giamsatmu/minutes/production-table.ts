@@ -242,7 +242,7 @@ export async function bbSoiPhieu() {
   redraw()
 }
 
-const MOST = 200
+const MAX_SHOWN = 200
 const kg = (slips: readonly Weighing[], kind: (typeof LOAI)[number]) => {
   const total = sum(slips.map((slip) => kgOf(slip[kind])))
   return html`<td class=${total ? 'k-num' : 'k-num k-off'} data-label=${shortLatexNames[kind]}>${one(total)}</td>`
@@ -286,7 +286,7 @@ function slipViewer() {
   ${table(
     'Từng phiếu (200 dòng gần nhất)',
     'Ngày cân|Mã CN|Công nhân|Lô|Phần cạo|Phiên|Nước|Chén|Đông|Dây|Phiên tạp|Ngày trả phiên tạp|Tạp trong ngày|Nguồn',
-    slips.slice(0, MOST).map(
+    slips.slice(0, MAX_SHOWN).map(
       (slip) =>
         html`<tr>
           <td>${showDay(slip.ngay)}</td>

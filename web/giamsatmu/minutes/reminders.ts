@@ -67,7 +67,7 @@ function line({ id, data }: (typeof list)[number]) {
 }
 
 /** The others can be unfolded, on a phone all of them: the tabs below stay in sight. */
-const MOST = 4
+const MAX_SHOWN = 4
 const lines = (some: typeof list) => html`<div class="row row-cols-1 row-cols-lg-2 gx-5 gy-1">${some.map(line)}</div>`
 const title = () => html`<strong>🔔 ${list.length} biên bản giám sát đang chờ anh/chị ký</strong>`
 const reminders = () =>
@@ -78,12 +78,12 @@ const reminders = () =>
             <summary>${title()}</summary>
             ${lines(list)}
           </details>`
-        : html`${title()} ${lines(list.slice(0, MOST))}
+        : html`${title()} ${lines(list.slice(0, MAX_SHOWN))}
           ${
-            list.length > MOST
+            list.length > MAX_SHOWN
               ? html`<details>
-                  <summary>… và ${list.length - MOST} biên bản nữa</summary>
-                  ${lines(list.slice(MOST))}
+                  <summary>… và ${list.length - MAX_SHOWN} biên bản nữa</summary>
+                  ${lines(list.slice(MAX_SHOWN))}
                 </details>`
               : nothing
           }`

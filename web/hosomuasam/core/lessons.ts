@@ -54,8 +54,8 @@ function trungVi(numbers: number[]) {
 }
 
 /** Longer gaps come from packages that lay about. */
-const LONGEST = 119
-const WARNINGS = 5
+const MAX_DAYS = 119
+const MAX_WARNINGS = 5
 
 const groupBy = (records: LessonRecord[], key: 'goi_id' | 'khuon') => {
   const groups = new Map<string, LessonRecord[]>()
@@ -73,7 +73,7 @@ function gapsOf(records: LessonRecord[]): [key: string, days: number][] {
   const after = dated
     .filter((code) => term && AFTER_QUOTATIONS.has(code))
     .map((code): [string, number] => [`han>${code}`, daysBetween(term!, days.get(code)!)])
-  return [...between, ...after].filter(([, gap]) => gap >= 0 && gap <= LONGEST)
+  return [...between, ...after].filter(([, gap]) => gap >= 0 && gap <= MAX_DAYS)
 }
 
 function warningsOf(records: LessonRecord[], least: number) {
@@ -94,7 +94,7 @@ function warningsOf(records: LessonRecord[], least: number) {
   return [...issues.values()]
     .filter(({ packages }) => packages.size >= least)
     .sort((a, b) => b.packages.size - a.packages.size)
-    .slice(0, WARNINGS)
+    .slice(0, MAX_WARNINGS)
     .map(({ noi, packages }) => ({ noi, so_goi: packages.size }))
 }
 

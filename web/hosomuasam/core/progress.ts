@@ -39,7 +39,7 @@ export function contractDeadline({
 }
 
 /** Days before a deadline from which it is near. */
-const NEAR = 3
+const NEAR_DAYS = 3
 
 /** `signed`: the document's signed copy is there and valid. Practice packages go by the days alone. */
 export function tienDoGoi(
@@ -86,7 +86,7 @@ export function tienDoGoi(
     if (isPaid) return 'xong'
     if (waits) return 'cho_tt'
     if (isPast) return 'qua_han'
-    if (nearest && nearest.con <= NEAR) return 'sap_han'
+    if (nearest && nearest.con <= NEAR_DAYS) return 'sap_han'
     return last >= 0 ? 'dang_lam' : 'moi'
   }
   function note() {

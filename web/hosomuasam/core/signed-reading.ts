@@ -7,14 +7,14 @@ import { duLieuVanBan } from './document-data'
 import type { PackageDocument } from './document-sets'
 import { dinhDangSo, asNumber } from './numbers'
 
-const LINES = 40
+const MAX_LINES = 40
 const APP_TEXT = 60_000
 
 /** `appText`: the words of the document as the app prints it now, to compare the wording. */
 export function thongTinDaKy(pack: ProcurementPackage, paper: PackageDocument, appText = ''): string {
   const { ncc_ten_thuong, ncc_ten, dt_tc, hd_gia } = duLieuVanBan(pack)
   const goods = (pack.items ?? [])
-    .slice(0, LINES)
+    .slice(0, MAX_LINES)
     .map(({ ten, sl, dvt }, at) => `${at + 1}. ${ten} — ${dinhDangSo(sl)} ${dvt}`)
   const kind =
     paper.ngay === 'dn'

@@ -48,7 +48,7 @@ export const mauTim = (old: string, flags = 'g') =>
 const textOf = (pieces: Piece[]) => pieces.map(({ chu }) => chu).join('')
 
 /** Of one rule in one paragraph. */
-const MOST = 20
+const MAX_FINDINGS = 20
 
 type Rule = Pick<WordingRule, 'cu' | 'moi'>
 
@@ -75,7 +75,7 @@ export function thayChuXml(xml: string, rules: Rule[]) {
 /** The new text stands in the first run that the old one touches, and looks like it. */
 function replaceIn(pieces: Piece[], pattern: RegExp, text: string) {
   let done = 0
-  for (let tries = 0; tries < MOST; tries++) {
+  for (let tries = 0; tries < MAX_FINDINGS; tries++) {
     const found = pattern.exec(textOf(pieces))
     if (!found) break
     const [start, end] = [found.index, found.index + found[0].length]

@@ -22,7 +22,7 @@ import { type FieldKind, fieldId, fitHeight, packageField } from './fields'
 import { parts } from './parts'
 
 /** Lines that come in one frame: two hundred at once hold a phone up for seconds. */
-const AT_ONCE = 4
+const LINES_PER_FRAME = 4
 /** Somebody is led to it: it stands at once, with those above it. */
 let meant: GoodsLine | undefined
 export const rememberLine = (line: GoodsLine | undefined) => void (meant = line)
@@ -70,8 +70,8 @@ export function goodsTab(pack: ProcurementPackage) {
                 (line) => line,
                 (line, at) => (isAway(line, at, withNT) ? noChange : row(line, at, withNT, required[at])),
               ),
-            AT_ONCE,
-            Math.max(AT_ONCE, pack.items.indexOf(meant!) + 1),
+            LINES_PER_FRAME,
+            Math.max(LINES_PER_FRAME, pack.items.indexOf(meant!) + 1),
           )}
         </tbody>
         ${pack.items.length ? totals(pack, ranks, withNT) : nothing}

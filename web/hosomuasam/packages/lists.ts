@@ -44,8 +44,8 @@ function completed(row: Row): Row {
   whole.add(pack)
   return pack
 }
-const NEWEST = 60
-const PIECE = 500
+const MAX_READ = 60
+const BATCH_SIZE = 500
 const seen = (): Conditions => (seesAllPackages() ? [] : [['tao_boi', '==', me.id]])
 
 /** Of each package its latest version: one may have been saved here while older answers were on their way. */
@@ -56,7 +56,7 @@ function take(...answers: Row[][]) {
   page.packages = lastChangedFirst([...latest.values()].filter(({ da_xoa }) => !da_xoa).map(completed))
 }
 async function newest(): Promise<Row[]> {
-  const order = { orderBy: [{ field: { fieldPath: 'sua_luc' }, direction: 'DESCENDING' }], limit: NEWEST }
+  const order = { orderBy: [{ field: { fieldPath: 'sua_luc' }, direction: 'DESCENDING' }], limit: MAX_READ }
   return (await readWhole(collection(db, C_GOI), seen(), order)).map(
     ({ id, data }) => ({ ...data, id }) as unknown as Row,
   )
@@ -83,7 +83,7 @@ export async function taiDsGoi() {
   page.olderPackages = 'loading'
   try {
     const all: Row[] = []
-    await readInPieces<ProcurementPackage>(collection(db, C_GOI), seen(), PIECE, async (piece) => {
+    await readInPieces<ProcurementPackage>(collection(db, C_GOI), seen(), BATCH_SIZE, async (piece) => {
       await whenIdle(200)
       const found = await mapInSlices(piece, ({ id, data }) => {
         const pack = completed({ ...data, id })
@@ -109,10 +109,10 @@ export async function taiDsGoi() {
 let index: Promise<void> | undefined
 let indexAt = 0
 /** After these ms what colleagues have stored since is asked for: a page stays open for days. */
-const FRESH = 60_000
+const MAX_AGE_MS = 60_000
 
 /** The server keeps it with every save, of all departments. Without it nobody sees that a need is split. */
-export function loadIndex(age = FRESH) {
+export function loadIndex(age = MAX_AGE_MS) {
   if (!index || Date.now() - indexAt >= age) {
     indexAt = Date.now()
     index = readIndex().catch((error: unknown) => {

@@ -74,10 +74,10 @@ function knownRow(pack: (typeof page.packages)[number]) {
 
 let shown: typeof page.packages | undefined
 /** So many at once; the rows of thousands come in slices, and those from before stand until then. */
-const AT_ONCE = 100
+const MAX_IN_ONE_GO = 100
 
 async function fill(packs: typeof page.packages) {
-  const few = packs.filter((pack) => !known.has(pack)).length <= AT_ONCE
+  const few = packs.filter((pack) => !known.has(pack)).length <= MAX_IN_ONE_GO
   const rows = few ? packs.map(knownRow) : await mapInSlices(packs, knownRow)
   if (shown === packs) table.setData(rows)
 }

@@ -239,7 +239,7 @@ export function onPointerMove(event: PointerEvent) {
 }
 
 /** The smallest box that is meant as one, in points. */
-const LEAST = 3
+const LEAST_SIZE = 3
 
 export function onPointerUp() {
   if (!gesture) return
@@ -250,7 +250,8 @@ export function onPointerUp() {
     if (!annotations.includes(one)) annotations.push(one)
     return startTyping(page, annotations.indexOf(one), before)
   }
-  const made = one.kind === 'pen' ? one.points.length >= 2 : one.kind === 'text' || (one.w >= LEAST && one.h >= LEAST)
+  const made =
+    one.kind === 'pen' ? one.points.length >= 2 : one.kind === 'text' || (one.w >= LEAST_SIZE && one.h >= LEAST_SIZE)
   if (kind !== 'new' ? changed : made) keepForUndo(before)
   else if (kind === 'new') annotations.pop()
   around.redraw()

@@ -43,7 +43,7 @@ export async function toPng(picture: Blob, change?: (pixels: Uint8ClampedArray) 
   }
 }
 
-const EDGE = 48
+const MARGIN = 48
 
 /** One A4 page that lies as the picture does. */
 async function pdfOfPicture(picture: Blob) {
@@ -51,7 +51,7 @@ async function pdfOfPicture(picture: Blob) {
   const image = await toPng(picture)
   const pdf = await PDFDocument.create()
   const [width, height] = image.width > image.height ? [842, 595] : [595, 842]
-  const scale = Math.min((width - EDGE) / image.width, (height - EDGE) / image.height, 1)
+  const scale = Math.min((width - MARGIN) / image.width, (height - MARGIN) / image.height, 1)
   const [w, h] = [image.width * scale, image.height * scale]
   pdf
     .addPage([width, height])

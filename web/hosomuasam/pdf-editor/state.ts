@@ -53,12 +53,12 @@ export const copyPage = (page: EditedPage): EditedPage => ({
 })
 const whole = () => editor.pages.map(copyPage)
 
-const DEEPEST = 60
+const MAX_UNDO_STEPS = 60
 
 /** Before a change. `before`: the pages as they were when a gesture began that has now changed something. */
 export function keepForUndo(before: EditedPage[] = whole()) {
   editor.undoSteps.push(before)
-  if (editor.undoSteps.length > DEEPEST) editor.undoSteps.shift()
+  if (editor.undoSteps.length > MAX_UNDO_STEPS) editor.undoSteps.shift()
   editor.redoSteps = []
   editor.unsaved = true
 }

@@ -6,12 +6,12 @@ import { C_KN, type LessonRecord } from '#records/procurement'
 import { answered, collection, db, getDocs, limit, orderBy, query } from '#utils/db'
 
 /** Those of the last few years: the company's habits change. */
-const NEWEST = 2000
+const MAX_READ = 2000
 
 /** Without them pages only lack their hints: a failure is logged. */
 export async function taiKinhNghiem() {
   try {
-    const found = answered(await getDocs(query(collection(db, C_KN), orderBy('luc', 'desc'), limit(NEWEST))))
+    const found = answered(await getDocs(query(collection(db, C_KN), orderBy('luc', 'desc'), limit(MAX_READ))))
     // The oldest first: of equal counts the value that came first wins.
     page.lessons = tongHopKinhNghiem(found.docs.map((one) => one.data() as LessonRecord).reverse())
     redraw()

@@ -14,9 +14,9 @@ import { dongTuChungTu, gopCapTach, areTwoPayments, VOUCHER_PROMPT } from './cor
 import { traTyGiaBk } from './rates'
 import { statementPage, changeStatement } from './statements'
 
-const LARGEST = 18 * 1024 * 1024
+const MAX_BYTES = 18 * 1024 * 1024
 /** Files of one request. */
-const TOGETHER = 4
+const BATCH_SIZE = 4
 
 const alike = (a: File, b: File | Voucher) =>
   a.name === ('ten' in b ? b.ten : b.name) && a.size === ('co' in b ? b.co : b.size)
@@ -45,7 +45,7 @@ async function newFiles(files: readonly File[], stored: readonly Voucher[]) {
 
 async function readAll(files: readonly File[]) {
   const vouchers: unknown[] = []
-  for (let at = 0; at < files.length; at += TOGETHER) {
+  for (let at = 0; at < files.length; at += BATCH_SIZE) {
     const answer = await askAi({
       app: 'hosomuasam',
       system: VOUCHER_PROMPT,
@@ -53,7 +53,7 @@ async function readAll(files: readonly File[]) {
       json: true,
       maxOutputTokens: 8192,
       thinkingBudget: 1024,
-      files: await Promise.all(files.slice(at, at + TOGETHER).map(fileForAi)),
+      files: await Promise.all(files.slice(at, at + BATCH_SIZE).map(fileForAi)),
     })
     const read = jsonOf(answer) as { chung_tu?: unknown } | null
     if (Array.isArray(read?.chung_tu)) vouchers.push(...(read.chung_tu as unknown[]))
@@ -64,7 +64,7 @@ async function readAll(files: readonly File[]) {
 export async function docChungTuBk(chosen: readonly File[]) {
   const { statement, statementId: id } = statementPage
   if (!statement) return
-  const taken = chosen.filter((file) => isPdfOrPicture(file) && file.size <= LARGEST)
+  const taken = chosen.filter((file) => isPdfOrPicture(file) && file.size <= MAX_BYTES)
   if (!taken.length) return showToast('Chỉ nhận PDF / ảnh, tối đa 18 MB mỗi file', 'error')
   const files = await newFiles(taken, statement.tep)
   const known = taken.length - files.length

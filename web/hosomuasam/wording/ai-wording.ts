@@ -59,7 +59,7 @@ async function aiLocYcKt(button: HTMLElement) {
   })
 }
 
-const KEPT = 10
+const MAX_KEPT = 10
 
 export async function aiSoanLyDo(button: HTMLElement) {
   const [pack, id] = [page.package, page.packageId]
@@ -97,7 +97,7 @@ function takeWording({ ly_do, muc_dich, tom_tat }: Record<'ly_do' | 'muc_dich' |
     Object.assign(before, { tom_tat: pack.khlcnt.tom_tat ?? '', tom_tat_ai: tom_tat })
     pack.khlcnt.tom_tat = tom_tat
   }
-  page.formerReasons = [...page.formerReasons, before].slice(-KEPT)
+  page.formerReasons = [...page.formerReasons, before].slice(-MAX_KEPT)
   page.isReasonFromAi = true
   const wish = document.getElementById('aiYeuCau') as HTMLInputElement | null
   if (wish) wish.value = '' // it is done

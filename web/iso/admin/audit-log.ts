@@ -22,20 +22,20 @@ import { publish } from '#utils/modules'
 import { readNewest } from '#utils/lists/whole-collection'
 import { chosenSteps, type LogFilter } from './core/audit-log'
 
-const MOST = 2000
+const MAX_READ = 2000
 /** Rows that are drawn at first; a press brings as many again. */
-const PART = 200
+const ROWS_PER_STEP = 200
 const FIELDS = ['step', 'documentId', 'fromUid', 'fromName', 'fromDept', 'fromEmail', 'comment']
 
 let _allAuditEntries: (IsoStep & { id: string })[] = []
 const filter: LogFilter = { step: '', from: '', to: '', q: '' }
-let shown = PART
+let shown = ROWS_PER_STEP
 let state: 'loading' | 'ready' | 'failed' = 'ready'
 let problem = ''
 
 export function resetAuditFilters() {
   Object.assign(filter, { step: '', from: '', to: '', q: '' })
-  shown = PART
+  shown = ROWS_PER_STEP
   redraw()
 }
 
@@ -70,7 +70,8 @@ function renderSystemAuditLog() {
   const rows = filtered()
   if (!rows.length) return empty('Không có bản ghi nào khớp', nothing, '📜')
   return html`<p class="mb-2">
-      <b>${rows.length}</b> bản ghi${_allAuditEntries.length === MOST ? `, trong ${MOST} bản ghi mới nhất` : nothing}
+      <b>${rows.length}</b> bản
+      ghi${_allAuditEntries.length === MAX_READ ? `, trong ${MAX_READ} bản ghi mới nhất` : nothing}
     </p>
     ${table({
       columns: [
@@ -91,7 +92,7 @@ function renderSystemAuditLog() {
     ${
       rows.length > shown
         ? button(html`Xem thêm (còn ${rows.length - shown})`, () => {
-            shown += PART
+            shown += ROWS_PER_STEP
             redraw()
           })
         : nothing
@@ -100,7 +101,7 @@ function renderSystemAuditLog() {
 
 const choose = (name: 'step' | 'q') => (value: string) => {
   filter[name] = value
-  shown = PART
+  shown = ROWS_PER_STEP
 }
 const day = (name: 'from' | 'to', label: string) =>
   html`<span>${label}</span>${dateField({
@@ -108,7 +109,7 @@ const day = (name: 'from' | 'to', label: string) =>
       value: filter[name],
       change(value) {
         filter[name] = value
-        shown = PART
+        shown = ROWS_PER_STEP
         redraw()
       },
     })}`
@@ -150,7 +151,7 @@ export async function openSystemAuditLog() {
       }),
   })
   try {
-    const all = await readNewest<IsoStep>(collection(db, ISO_STEPS), 'timestamp', MOST, FIELDS)
+    const all = await readNewest<IsoStep>(collection(db, ISO_STEPS), 'timestamp', MAX_READ, FIELDS)
     _allAuditEntries = all.map(({ id, data }) => ({ ...data, id }))
     state = 'ready'
   } catch (error) {

@@ -23,7 +23,7 @@ import { publish } from '#utils/modules'
 import { unaccented } from '#utils/text'
 
 /** Each document takes two writes. */
-const PART = 200
+const BATCH_SIZE = 200
 
 const byDept = { code: '', free: true, to: '' }
 const byOwner = { code: '', free: true, department: '', to: '' }
@@ -84,7 +84,7 @@ async function assign(matches: readonly IsoDocument[], field: 'department' | 'ow
         completeHistoryEntry({ documentId: one.id, step, toUid: field === 'owner' ? to : null, comment }),
       )
     },
-    { size: PART },
+    { size: BATCH_SIZE },
   )
   for (const { item, error } of refused) console.error('[bulk]', item.one.id, error)
   told(written, refused.length, 'Đã gán # tài liệu')

@@ -28,7 +28,7 @@ import { exportComplianceReport, exportCoverageMatrix, exportDispositionSchedule
 import { renderMgmtReviewPanel } from './review'
 
 /** Records in the table: the newest. */
-const NEWEST = 10
+const MAX_SHOWN = 10
 
 /** Opens the documents in force, of one standard. */
 export async function filterByStandardFromDashboard(code: string) {
@@ -218,7 +218,7 @@ const newest = cachedResult(
     allRecords
       .map((record) => ({ record, at: instantOf(record.createdAt)?.getTime() ?? 0 }))
       .sort((a, b) => b.at - a.at)
-      .slice(0, NEWEST),
+      .slice(0, MAX_SHOWN),
 )
 
 function newestRecords() {

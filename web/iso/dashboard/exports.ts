@@ -79,13 +79,13 @@ export async function exportComplianceReport() {
   await saveReport([{ name: 'Compliance', rows }], `iso-compliance-${today()}.xlsx`)
 }
 
-const AHEAD = 180
+const DAYS_AHEAD = 180
 
 function dispositionRows(day = today()) {
   return allRecords
     .filter((record) => record.status !== 'disposed' && isDay(keptUntil(record)))
     .map((record) => ({ record, end: keptUntil(record), left: daysBetween(day, keptUntil(record)) }))
-    .filter(({ left }) => left <= AHEAD)
+    .filter(({ left }) => left <= DAYS_AHEAD)
     .sort((a, b) => a.left - b.left)
     .map(({ record, end, left }) => ({
       'Tháng hết hạn': end.slice(0, 7),

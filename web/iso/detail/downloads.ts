@@ -41,7 +41,7 @@ export async function downloadDocFile(id: string, kind: 'pdf' | 'soft'): Promise
 type Withdrawn = Pick<IsoVersion, 'docCode' | 'pdfUrl' | 'pdfPath'> & { status?: string }
 
 const STAMP = 'BAN SAO - KHONG KIEM SOAT'
-const TILT = 30
+const TILT_DEGREES = 30
 
 /** The fonts that every PDF reader has know no Vietnamese letters. */
 async function stamped(doc: Withdrawn) {
@@ -60,11 +60,11 @@ async function stamped(doc: Withdrawn) {
       return { x: at[0]!, y: at[1]!, rotate: degrees(turn + tilted) }
     }
     const x = Math.max(20, width / 2 - 200)
-    const tilt = (TILT * Math.PI) / 180
+    const tilt = (TILT_DEGREES * Math.PI) / 180
     // Down to the right from the middle of the page: as large as both edges leave room for its last word.
     const room = Math.min((width - x - 20) / Math.cos(tilt), (height / 2 - 30) / Math.sin(tilt))
     page.drawText(STAMP, {
-      ...place(x, height / 2, -TILT),
+      ...place(x, height / 2, -TILT_DEGREES),
       size: Math.min(48, room / font.widthOfTextAtSize(STAMP, 1)),
       font,
       color: rgb(0.85, 0.1, 0.1),

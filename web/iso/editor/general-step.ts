@@ -44,7 +44,7 @@ function chooseDepartment(form: DocForm, id: string) {
 }
 
 /** Departments that come with the form; a company has more than a hundred, which nobody sees before he has scrolled. */
-const AT_ONCE = 16
+const FIRST_DEPARTMENTS = 16
 
 /** A revision leaves its document's department and owner as they are. */
 const isRevision = ({ shown }: DocForm) => !!shown?.revisionOfDocId
@@ -172,7 +172,7 @@ export function generalStep(form: DocForm) {
       ${
         form.distributionMode === 'departments'
           ? html`<div class="border rounded p-2 mt-1" id="distDeptsBox">
-              ${inParts(departmentItems(), (some) => tickBoxes(some, form.distributionDepts, 'distDeptCheck'), AT_ONCE)}
+              ${inParts(departmentItems(), (some) => tickBoxes(some, form.distributionDepts, 'distDeptCheck'), FIRST_DEPARTMENTS)}
               <div class="form-text">Gồm cả các ca, tổ thuộc đơn vị đã chọn.</div>
             </div>`
           : nothing

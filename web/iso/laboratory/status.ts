@@ -17,9 +17,9 @@ export interface LabStatus {
   /** "Thiết bị: …" for each register that could not be read. */
   errors: string[]
 }
-const FRESH = 300_000
+const MAX_AGE_MS = 300_000
 /** After a failure nothing is read again by itself for so long. */
-const PAUSE = 60_000
+const RETRY_MS = 60_000
 
 let status: LabStatus | undefined
 let _labLoadedAt = 0
@@ -83,7 +83,7 @@ async function load(): Promise<LabStatus | undefined> {
 /** All who ask meanwhile get the same answer. */
 export function loadLab17025Status(force = false): Promise<LabStatus | undefined> {
   if (_labLoading) return _labLoading
-  if (!force && status && Date.now() - _labLoadedAt < FRESH) return Promise.resolve(status)
+  if (!force && status && Date.now() - _labLoadedAt < MAX_AGE_MS) return Promise.resolve(status)
   _labLoading = load().finally(() => {
     _labLoading = undefined
     redraw()
@@ -93,7 +93,7 @@ export function loadLab17025Status(force = false): Promise<LabStatus | undefined
 
 /** For views: the first reading, and one that failed again after a pause. */
 export function loadOnce() {
-  if (!status && !_labLoading && me.id && Date.now() - failedAt > PAUSE) void loadLab17025Status()
+  if (!status && !_labLoading && me.id && Date.now() - failedAt > RETRY_MS) void loadLab17025Status()
 }
 
 publish({ loadLab17025Status })

@@ -59,7 +59,7 @@ const [INFO, OK, WARN, BAD, IDLE] = ['info', 'ok', 'warn', 'bad', 'idle'].map((l
   string,
 ]
 /** Days before its periodic review at which a document's owner hears of it. */
-const REVIEW = 30
+const REVIEW_DAYS = 30
 
 const NCR_TASKS = {
   open: 'Phân tích nguyên nhân, lập hành động khắc phục',
@@ -150,7 +150,7 @@ function ofDocument(
 
 function* ofRecords({ rec, admin }: Work, day: string) {
   for (const [at, record] of [...allRecords].entries()) {
-    if (at % STEP === 0) yield
+    if (at % BATCH_SIZE === 0) yield
     const { id, status, recordCode: code, title, filledBy, createdBy, dispositionReason } = record
     if (status === 'disposed') continue
     if (status === 'pending_disposal') {
@@ -249,14 +249,14 @@ function ofAudits({ audit, admin }: Work, day: string) {
 const _mwUnreadIds: string[] = []
 
 /** So many rows are looked at before the page may answer the person's hand. */
-const STEP = 50
+const BATCH_SIZE = 50
 
 function* gather(day: string): Generator<void, Work> {
   const work: Work = { act: [], read: [], ncr: [], audit: [], rec: [], admin: [], lab: [] }
   const revised = inRevision(allDocs)
-  const soon = addDays(day, REVIEW)
+  const soon = addDays(day, REVIEW_DAYS)
   for (const [at, document] of [...allDocs].entries()) {
-    if (at % STEP === 0) yield
+    if (at % BATCH_SIZE === 0) yield
     ofDocument(document, work, day, soon, revised)
   }
   yield

@@ -83,14 +83,14 @@ const item = ({ icon, color, label, code, title, meta = [], due, btn, run }: Wor
 }
 
 /** Somebody new has hundreds of documents to read: the sections below must stay near. */
-const FIRST = 20
-const MORE = 100
+const FIRST_ROWS = 20
+const ROWS_PER_STEP = 100
 const shown: Partial<Record<keyof Work, number>> = {}
 
 function further(key: keyof Work, count: number) {
-  const most = shown[key] ?? FIRST
+  const most = shown[key] ?? FIRST_ROWS
   const grow = () => {
-    shown[key] = most + MORE
+    shown[key] = most + ROWS_PER_STEP
     redraw()
   }
   return count > most
@@ -114,7 +114,7 @@ function section({ key, title }: Section, items: readonly WorkItem[]) {
       }
     </div>
     <ul class="list-unstyled m-0">
-      ${items.slice(0, shown[key] ?? FIRST).map(item)} ${further(key, items.length)}
+      ${items.slice(0, shown[key] ?? FIRST_ROWS).map(item)} ${further(key, items.length)}
     </ul>
   </section>`
 }

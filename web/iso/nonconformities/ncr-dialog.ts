@@ -47,8 +47,8 @@ interface Form {
 }
 
 /** Days after the recording by which it should be corrected, and checked. */
-const CORRECTED = 30
-const CHECKED = 60
+const DAYS_TO_CORRECT = 30
+const DAYS_TO_CHECK = 60
 
 const screens: Record<string, string> = {
   car: 'app-chatluong?tab=8&ht=4',
@@ -243,7 +243,7 @@ export function openNCRModal(id?: string | null, found?: { source: Source; value
   const ncr = ncrOf(id)
   if (id && !ncr) return showToast('Không tìm thấy NCR', 'error')
   const day = today()
-  const start = { dueDate: addDays(day, CORRECTED), verifyDueDate: addDays(day, CHECKED), ...found?.values }
+  const start = { dueDate: addDays(day, DAYS_TO_CORRECT), verifyDueDate: addDays(day, DAYS_TO_CHECK), ...found?.values }
   const shown = valuesOf(ncr ?? start)
   const form: Form = {
     id: id || doc(collection(db, ISO_NCRS)).id,

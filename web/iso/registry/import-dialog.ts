@@ -20,7 +20,7 @@ import { publish } from '#utils/modules'
 import { documentId, unaccentedWords } from '#utils/text'
 import { dayIn, documentIn, isKnownType, problemsOf, type Row, rowsOf, cellText, withKeys } from './core/import'
 
-const PREVIEW = 100
+const PREVIEW_ROWS = 100
 
 const template = [
   ['Standards', 'Loai', 'Ma', 'Ten', 'PhongBan', 'Owner', 'PhienBan', 'NgayBanHanh', 'MoTa'],
@@ -78,7 +78,7 @@ async function store(entry: Omit<IsoDocument, 'id'>) {
 }
 
 /** Rows that are on their way at the same time: one after the other three hundred take minutes. */
-const AT_ONCE = 6
+const PARALLEL = 6
 
 /** What cannot be stored is skipped. `told`: how many rows are done. */
 export async function importRows(rows: readonly Row[], told: (count: number) => void = () => {}) {
@@ -103,7 +103,7 @@ export async function importRows(rows: readonly Row[], told: (count: number) => 
     told(done.stored + done.skipped)
     return next()
   }
-  await Promise.all(Array.from({ length: AT_ONCE }, next))
+  await Promise.all(Array.from({ length: PARALLEL }, next))
   return done
 }
 
@@ -134,7 +134,7 @@ const preview = (rows: readonly Row[], done?: number) =>
           </tr>
         </thead>
         <tbody>
-          ${rows.slice(0, PREVIEW).map((row) => {
+          ${rows.slice(0, PREVIEW_ROWS).map((row) => {
             const type = cellText(row.Loai)
             return html`<tr>
               <td>${row['#']}</td>

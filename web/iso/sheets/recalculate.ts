@@ -3,7 +3,7 @@ import type { Cell, CellErrorValue, Workbook, Worksheet } from 'exceljs'
 import { dateOf, isDated, serialOfDate } from '#utils/papers/cell-format'
 import { evaluate, type CellValue, type Reference, referencesOf, SheetError } from './formula'
 
-const MOST = 20_000
+const MAX_CELLS = 20_000
 
 type Result = CellValue | Date | CellErrorValue | undefined
 
@@ -78,7 +78,7 @@ export function recalculate(book: Workbook, changed?: Cell) {
     const key = `${page.id}!${reference.from}:${reference.to}`
     const known = read.get(key)
     if (known) return known
-    if ((bottom - top + 1) * (right - left + 1) > MOST) throw new Error('Too many cells')
+    if ((bottom - top + 1) * (right - left + 1) > MAX_CELLS) throw new Error('Too many cells')
     const values = Array.from({ length: bottom - top + 1 }, (_, row) =>
       Array.from({ length: right - left + 1 }, (__, column) => valueOf(page.getCell(top + row, left + column))),
     )

@@ -47,8 +47,8 @@ const XLSX = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'
 const OLDER =
   '⚠️ File ".xls" (Excel 97-2003) không hỗ trợ chỉnh sửa online.\n\nVui lòng:\n1. Tải file về\n2. Mở bằng Excel desktop\n3. Lưu lại dưới định dạng .xlsx (File → Save As → Excel Workbook)\n4. Upload lại file .xlsx vào hệ thống'
 /** Rows drawn at a time, and the most columns. */
-const PART = 100
-const COLUMNS = 40
+const ROWS_PER_STEP = 100
+const MAX_COLUMNS = 40
 
 export async function openSheetEditor(context: SheetContext) {
   const { fileUrl: url, filePath: path, fileName: name, docId, attachmentId, autoSaveCallback } = context
@@ -193,9 +193,9 @@ export async function openSheetEditor(context: SheetContext) {
   function grid(shown: Workbook, one: Dialog) {
     const page = shown.worksheets[sheet]
     if (!page) return empty('Không đọc được file Excel')
-    const columns = Math.min(COLUMNS, Math.max(6, page.columnCount + 1))
+    const columns = Math.min(MAX_COLUMNS, Math.max(6, page.columnCount + 1))
     const last = Math.max(20, page.rowCount + 10)
-    const rows = Array.from({ length: Math.min(PART, last - first + 1) }, (_, i) => first + i)
+    const rows = Array.from({ length: Math.min(ROWS_PER_STEP, last - first + 1) }, (_, i) => first + i)
     const keys = (event: KeyboardEvent) => {
       const step = { Enter: [1, 0], ArrowDown: [1, 0], ArrowUp: [-1, 0], Tab: [0, event.shiftKey ? -1 : 1] }[event.key]
       if (!step || !at) return
@@ -259,10 +259,10 @@ export async function openSheetEditor(context: SheetContext) {
         </table>
       </div>
       ${
-        last > PART
+        last > ROWS_PER_STEP
           ? html`<div class="k-bar mt-2">
-              ${button('← Dòng trước', turn(first - PART), { disabled: first === 1 })}
-              ${button('Dòng sau →', turn(first + PART), { disabled: first + PART > last })}
+              ${button('← Dòng trước', turn(first - ROWS_PER_STEP), { disabled: first === 1 })}
+              ${button('Dòng sau →', turn(first + ROWS_PER_STEP), { disabled: first + ROWS_PER_STEP > last })}
             </div>`
           : nothing
       }`

@@ -19,22 +19,22 @@ const _isExcelFile = (name: string) => ['xlsx', 'xls'].includes(extensionOf(name
 export const isOfficeFile = (name: string) => ['docx', 'xlsx', 'xls', 'doc', 'pptx', 'ppt'].includes(extensionOf(name))
 
 /** Rows and columns that are drawn; the download has all. */
-const ROWS = 500
-const COLUMNS = 60
+const MAX_ROWS = 500
+const MAX_COLUMNS = 60
 
 function sheetTable({ rows }: ReadSheet) {
-  const width = Math.min(COLUMNS, Math.max(0, ...rows.map((row) => row.length)))
+  const width = Math.min(MAX_COLUMNS, Math.max(0, ...rows.map((row) => row.length)))
   const cells = (row: unknown[]) => Array.from({ length: width }, (_, at) => String(row[at] ?? ''))
   return html`<div class="k-scroll border" style="max-height:65vh">
     <table class="table table-bordered mb-0 align-top">
-      ${rows.slice(0, ROWS).map(
+      ${rows.slice(0, MAX_ROWS).map(
         (row, at) =>
           html`<tr class=${at ? nothing : 'table-light fw-bold'}>
             ${cells(row).map((cell) => html`<td>${cell}</td>`)}
           </tr>`,
       )}
     </table>
-    ${rows.length > ROWS ? html`<p class="p-2 mb-0">… và ${rows.length - ROWS} dòng nữa, tải về để xem đủ.</p>` : nothing}
+    ${rows.length > MAX_ROWS ? html`<p class="p-2 mb-0">… và ${rows.length - MAX_ROWS} dòng nữa, tải về để xem đủ.</p>` : nothing}
   </div>`
 }
 

@@ -9,11 +9,11 @@ export interface StoredAt {
 }
 
 /** The SDK tries for two minutes; nobody waits that long before a blank page. */
-const PATIENCE = 8000
+const TIMEOUT_MS = 8000
 const fresh = ({ path }: StoredAt) =>
   Promise.race([
     getDownloadURL(fileAt(path!)),
-    new Promise<never>((_, fail) => setTimeout(() => fail(new Error('Kho tệp không trả lời')), PATIENCE)),
+    new Promise<never>((_, fail) => setTimeout(() => fail(new Error('Kho tệp không trả lời')), TIMEOUT_MS)),
   ])
 
 export async function addressOf(place: StoredAt): Promise<string> {

@@ -43,7 +43,7 @@ function tblBlocks(title: string, head: readonly string[], rows: readonly (reado
 /** Draws a chart of these counts and answers its image. */
 export type Draw = (type: 'doughnut' | 'bar', labels: string[], values: number[]) => Promise<string>
 
-const ROWS = 28
+const MAX_ROWS = 28
 
 export interface Content {
   blocks: string[]
@@ -98,10 +98,10 @@ export async function reportContent(
           ['Cần chú ý', now.issues],
           ['PM kiểm soát', now.watched],
         ],
-        ROWS,
+        MAX_ROWS,
       ),
       ...charts,
-      ...tblBlocks('2. Máy cần chú ý', ['Máy', 'Đơn vị', 'Vấn đề'], attention, ROWS),
+      ...tblBlocks('2. Máy cần chú ý', ['Máy', 'Đơn vị', 'Vấn đề'], attention, MAX_ROWS),
       ...tblBlocks(
         '3. Danh sách máy',
         ['Máy', 'Đơn vị', 'Hệ điều hành', 'Cấu hình', 'Tuổi (năm)'],
@@ -112,7 +112,7 @@ export async function reportContent(
           configInfo(device).label,
           machineAge(device),
         ]),
-        ROWS,
+        MAX_ROWS,
       ),
     ],
     footer: `<table width="100%" style="width:100%;text-align:center"><tr><td width="50%" style="width:50%"></td><td align="center" style="text-align:center">Ngày ${day} tháng ${number} năm ${year}<br><b>Người lập báo cáo</b><br><br><br></td></tr></table>`,

@@ -40,7 +40,7 @@ export function openCaseSaveDialog() {
 }
 
 /** A text may come back for its next round after a year. */
-const OFFERED = 300
+const MAX_OFFERED = 300
 
 export const closeCaseSaveDialog = () => dialog?.close()
 
@@ -54,7 +54,7 @@ export async function loadExistingCases() {
   listed = 'Đang tải...'
   redraw()
   try {
-    cases = await readCases(OFFERED)
+    cases = await readCases(MAX_OFFERED)
     listed = cases.length ? '-- Chọn hồ sơ --' : 'Chưa có hồ sơ nào'
   } catch (error) {
     console.error(error)

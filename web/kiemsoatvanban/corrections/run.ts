@@ -7,7 +7,7 @@ import { chiaLoTuChinh, dungDanhSachTuChinh, type NumberedFinding } from './core
 import { dungPhanChungTuChinh, TU_CHINH_PROMPT } from './core/prompt'
 
 const LARGEST_BATCH = 12
-const AT_ONCE = 4
+const PARALLEL = 4
 
 /**
  *   const { edits, notDone, chon } = await composeEdits(text, findings, callAI, (done, all) => …)
@@ -49,7 +49,7 @@ export async function composeEdits(
   async function worker() {
     while (next < batches.length) await correct(next++)
   }
-  await Promise.all(Array.from({ length: Math.min(AT_ONCE, batches.length) }, worker))
+  await Promise.all(Array.from({ length: Math.min(PARALLEL, batches.length) }, worker))
 
   const [first] = answers
   if (first instanceof Error && answers.every((answer) => answer instanceof Error)) throw first

@@ -22,9 +22,9 @@ export const SIGNS: Record<string, string> = { pdf: '📕', docx: '📘', doc: '
 const isWord = (ext: string) => ext === 'docx' || ext === 'doc'
 
 /** The register is asked for citations as soon as it is there, after six seconds with what it holds. */
-const LOOKS = 20
-const PAUSE = 300
-const pause = () => new Promise((done) => setTimeout(done, PAUSE))
+const MAX_TRIES = 20
+const PAUSE_MS = 300
+const pause = () => new Promise((done) => setTimeout(done, PAUSE_MS))
 
 /** The corrections are written into it later: browsers no longer read a file that was saved in Word meanwhile. */
 const withBytes = async (file: File) =>
@@ -77,7 +77,7 @@ export async function extractText(file: File, ext: string) {
       page.extractedText = text.trim()
       if (!page.extractedText) return false
       if (!page.legalDocsCacheReady) void loadLegalDocs()
-      for (let look = 0; look < LOOKS && !page.legalDocsCacheReady; look++) await pause()
+      for (let look = 0; look < MAX_TRIES && !page.legalDocsCacheReady; look++) await pause()
       page.detectedReferences = detectLegalReferences(page.extractedText)
       const { pdfDocObj } = pdf
       if (pdfDocObj) {

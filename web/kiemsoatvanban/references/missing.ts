@@ -19,7 +19,7 @@ interface Missing {
   title: string
 }
 
-const AT_ONCE = 10
+const BATCH_SIZE = 10
 
 export let missingLaws: readonly Missing[] = []
 let added = 0
@@ -47,8 +47,8 @@ export function missingVbSection() {
 
 async function lookUp(wanted: readonly Missing[]) {
   const found: LegalDocument[] = []
-  for (let at = 0; at < wanted.length; at += AT_ONCE) {
-    const some = wanted.slice(at, at + AT_ONCE)
+  for (let at = 0; at < wanted.length; at += BATCH_SIZE) {
+    const some = wanted.slice(at, at + BATCH_SIZE)
     const list = some.map(({ number, title }) => `- ${number}: ${title}`).join('\n')
     found.push(...readLaws(await callAI(LOOKUP_PROMPT, list, [], { useSearch: true }), some))
   }

@@ -26,7 +26,7 @@ import { editLegalDoc, openLegalDocModal } from './editor'
 import { lawState } from './state'
 
 const dbPerPage = 20
-const PAUSE = 250
+const PAUSE_MS = 250
 const further = unroll()
 
 const all = { search: '', status: '', type: '', content: '', page: 1 }
@@ -39,7 +39,7 @@ export const open = () => void loadLegalDocs()
 let typing: ReturnType<typeof setTimeout> | undefined
 export function debounceLegalSearch() {
   clearTimeout(typing)
-  typing = setTimeout(filterLegalDocs, PAUSE)
+  typing = setTimeout(filterLegalDocs, PAUSE_MS)
 }
 
 /** The list is drawn from the filters. */

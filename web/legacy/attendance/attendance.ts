@@ -42,7 +42,7 @@ let trouble = ''
 
 const DAY = 24 * 3_600_000
 /** After the start of the day; who comes later is late. */
-const BEGINS = 8 * 3_600_000
+const DAY_BEGINS_MS = 8 * 3_600_000
 const LIST = 'attendanceListContainer'
 
 const { sanitizeHTML } = Validation
@@ -218,7 +218,7 @@ async function checkIn({ id, name }: Employee, date: Date) {
     employeeName: name ?? '',
     date,
     time,
-    status: +time > +Helpers.getStartOf(date) + BEGINS ? 'late' : 'present',
+    status: +time > +Helpers.getStartOf(date) + DAY_BEGINS_MS ? 'late' : 'present',
     method: 'manual',
     checkedBy: username(),
   } satisfies RollEntry

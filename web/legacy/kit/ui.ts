@@ -380,7 +380,7 @@ function setFormData(id: string, data: Record<string, unknown> | null | undefine
 // ---- hover labels
 
 type Side = 'top' | 'bottom' | 'left' | 'right'
-const GAP = 8
+const GAP_PX = 8
 
 function tooltip(element: HTMLElement | null, text: string, position: Side = 'top') {
   if (!element) return
@@ -397,10 +397,10 @@ function tooltip(element: HTMLElement | null, text: string, position: Side = 'to
     const { offsetWidth: width, offsetHeight: height } = label
     const middle = { left: box.left + (box.width - width) / 2, top: box.top + (box.height - height) / 2 }
     const places: Record<Side, { left: number; top: number }> = {
-      top: { ...middle, top: box.top - height - GAP },
-      bottom: { ...middle, top: box.bottom + GAP },
-      left: { ...middle, left: box.left - width - GAP },
-      right: { ...middle, left: box.right + GAP },
+      top: { ...middle, top: box.top - height - GAP_PX },
+      bottom: { ...middle, top: box.bottom + GAP_PX },
+      left: { ...middle, left: box.left - width - GAP_PX },
+      right: { ...middle, left: box.right + GAP_PX },
     }
     const { left, top } = places[position] ?? places.top
     label.style.left = `${left + scrollX}px`

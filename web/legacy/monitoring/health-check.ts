@@ -46,7 +46,7 @@ const CONFIG = {
   onStatusChange: null as ((name: string, status: Status, previous: Status) => void) | null,
   endpoints: [] as Endpoint[],
 }
-const SLOW = 3000
+const SLOW_MS = 3000
 /** A day of the three ready-made endpoints. */
 const MAX_HISTORY = 1000
 const DAY = 86_400_000
@@ -184,7 +184,7 @@ async function checkEndpoint(endpoint: Endpoint): Promise<StatusRecord> {
     error = failure instanceof Error ? failure.message : String(failure ?? '')
   }
   const latency = Math.round(performance.now() - start)
-  const status = error !== null ? STATUS.UNHEALTHY : latency > SLOW ? STATUS.DEGRADED : STATUS.HEALTHY
+  const status = error !== null ? STATUS.UNHEALTHY : latency > SLOW_MS ? STATUS.DEGRADED : STATUS.HEALTHY
   const previous = statuses.get(endpoint.name) ?? unknown
   const consecutiveFailures = status === STATUS.UNHEALTHY ? previous.consecutiveFailures + 1 : 0
   const outcome = { status, lastCheck: Date.now(), latency, error, consecutiveFailures }

@@ -41,7 +41,7 @@ let factories: Named[] = []
 let managedTeams: string[] = []
 let loading = false
 let page = 1
-const ON_PAGE = 50
+const PAGE_SIZE = 50
 
 /** The person in the form, and what the form first showed of him. */
 let editing: { id: string; shown: Record<string, string> } | null = null
@@ -199,10 +199,10 @@ function actions(person: Row) {
 function draw() {
   const container = document.getElementById('personnelTableContainer')
   if (!container) return
-  const totalPages = Math.ceil(filtered.length / ON_PAGE)
+  const totalPages = Math.ceil(filtered.length / PAGE_SIZE)
   page = Math.min(Math.max(page, 1), totalPages || 1)
   UI.renderTable<Row>('personnelTableContainer', {
-    data: filtered.slice((page - 1) * ON_PAGE, page * ON_PAGE),
+    data: filtered.slice((page - 1) * PAGE_SIZE, page * PAGE_SIZE),
     columns: [
       {
         key: 'hoTen',

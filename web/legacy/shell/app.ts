@@ -63,7 +63,7 @@ const ACCESS: Record<string, readonly string[]> = {
 
 const EXTEND_EVERY = 60_000
 /** What was entered just before a sign-out needs a moment, ms. */
-const SENDING = 2000
+const SENDING_MS = 2000
 
 let isInitialized = false
 let starting = false
@@ -280,7 +280,7 @@ async function logout() {
   let waiting = await wordsNow()
   if (waiting && backEnd()) {
     const { db, waitForPendingWrites } = backEnd()!
-    const late = new Promise((done) => setTimeout(done, SENDING))
+    const late = new Promise((done) => setTimeout(done, SENDING_MS))
     await Promise.race([waitForPendingWrites(db), late]).catch(() => {}) // most of it is on its way
     waiting = await wordsNow()
   }

@@ -13,7 +13,7 @@ const CONFIG = {
   autoRefresh: true,
 }
 /** A new token comes this long before the old one ends, in ms. */
-const AHEAD = 60_000
+const RENEWED_BEFORE_MS = 60_000
 
 export type TokenVerdict = { valid: true } | { valid: false; error: string }
 const wrong = (error: string): TokenVerdict => ({ valid: false, error })
@@ -56,7 +56,7 @@ function storeToken(token: string, expiry: number) {
 
 function scheduleRefresh() {
   clearTimeout(renewal)
-  if (CONFIG.autoRefresh) renewal = setTimeout(createToken, Math.max(0, expires - Date.now() - AHEAD))
+  if (CONFIG.autoRefresh) renewal = setTimeout(createToken, Math.max(0, expires - Date.now() - RENEWED_BEFORE_MS))
 }
 
 function createToken() {

@@ -2,7 +2,7 @@
 
 const PREFIX = 'legacy_'
 const EXPIRY_SUFFIX = ':expires'
-const QUOTA = 5 * 1024 * 1024
+const QUOTA_BYTES = 5 * 1024 * 1024
 
 const memoryStorage = new Map<string, string>()
 
@@ -135,7 +135,7 @@ async function getStorageInfo() {
     const entries = entriesOf(localStorage)
     return share(
       entries.keys().reduce((used, key) => used + (entries.get(key) ?? '').length * 2, 0),
-      QUOTA,
+      QUOTA_BYTES,
     )
   } catch {
     return { used: 0, quota: 0, percent: 0 }

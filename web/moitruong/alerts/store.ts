@@ -21,7 +21,7 @@ import {
   where,
 } from '#utils/db'
 
-const MOST = 300
+const MAX_READ = 300
 /** What nobody has dealt with stays on the list, however many have come since. */
 const MOST_OPEN = 1000
 let run = 0
@@ -35,7 +35,7 @@ export async function loadAlerts() {
   try {
     const newest = (most: number, ...only: QueryConstraint[]) =>
       getDocsFromServer(query(collection(db, ENV_ALERTS), ...only, orderBy('createdAtMs', 'desc'), limit(most)))
-    const found = await Promise.all([newest(MOST_OPEN, where('status', '==', 'open')), newest(MOST)])
+    const found = await Promise.all([newest(MOST_OPEN, where('status', '==', 'open')), newest(MAX_READ)])
     if (mine !== run) return
     const alerts = found.flatMap(({ docs }) => docs.map((one) => ({ ...(one.data() as EnvAlert), id: one.id })))
     page.alertsCache = [...new Map(alerts.map((one) => [one.id, one])).values()]

@@ -21,7 +21,7 @@ import { afterAlerts } from './store'
 /** Days that the window may show. */
 export const WINDOWS = [1, 3, 7, 14, 30]
 export const exWindow = { days: 7 }
-const EPISODES = 10
+const MAX_EPISODES = 10
 
 const state = {
   loading: false,
@@ -95,10 +95,10 @@ function episodeTable(item: SummaryItem, all: readonly Episode[]) {
           },
           { label: '% Cmax', show: (one) => shareOf(item, value(one)) || '–', number: true },
         ],
-        rows: all.slice(-EPISODES).reverse(),
+        rows: all.slice(-MAX_EPISODES).reverse(),
       })}
     </div>
-    ${all.length > EPISODES ? html`<p class="mb-2">10 đợt gần nhất / ${all.length} đợt.</p>` : nothing}`
+    ${all.length > MAX_EPISODES ? html`<p class="mb-2">10 đợt gần nhất / ${all.length} đợt.</p>` : nothing}`
 }
 
 function sumDetail(item: SummaryItem) {

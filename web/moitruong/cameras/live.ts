@@ -23,7 +23,7 @@ export function loadPlayer() {
 export const rateFor = (lead: number) => (lead > 4 ? null : lead > 2 ? 1.08 : lead < 0.6 ? 0.96 : 1)
 
 /** Seconds before the end of the buffer to which a late picture jumps. */
-const BEHIND = 1.5
+const SECONDS_BEHIND = 1.5
 
 /** The player writes its lead as the playback rate; the picture speeds up or slows down a little instead. */
 export function smoothLive(element: Player, tries = 50) {
@@ -41,7 +41,7 @@ export function smoothLive(element: Player, tries = 50) {
       const wanted = rateFor(lead)
       if (wanted === null)
         try {
-          video.currentTime = video.buffered.end(video.buffered.length - 1) - BEHIND
+          video.currentTime = video.buffered.end(video.buffered.length - 1) - SECONDS_BEHIND
         } catch {
           // nothing is buffered any more
         }

@@ -29,8 +29,8 @@ export async function camImgUrl(path: string, taken = '') {
 }
 
 /** Minutes after which a picture is marked as old. */
-const OLD = 30
+const OLD_MINUTES = 30
 export function isOld({ date, t }: Pick<StationCamera, 'date' | 't'>, now = new Date(rightNow())) {
   const taken = date && t ? absoluteMinutes(date, t.slice(0, 5)) : null
-  return taken !== null && absoluteMinutes(today(now), timeNow(now))! - taken > OLD
+  return taken !== null && absoluteMinutes(today(now), timeNow(now))! - taken > OLD_MINUTES
 }

@@ -2,7 +2,7 @@
 // seconds, is written to the video's playback rate.
 
 /** Seconds of the past that stay in the buffer. */
-const KEPT = 20
+const KEPT_SECONDS = 20
 
 export class VideoStream extends HTMLElement {
   mode = 'mse'
@@ -49,8 +49,8 @@ export class VideoStream extends HTMLElement {
       if (!buffered.length) continue
       const now = this.video.currentTime
       this.video.playbackRate = Math.max(0.5, buffered.end(buffered.length - 1) - now)
-      if (now - buffered.start(0) > KEPT * 2) {
-        buffer.remove(0, now - KEPT)
+      if (now - buffered.start(0) > KEPT_SECONDS * 2) {
+        buffer.remove(0, now - KEPT_SECONDS)
         await once(buffer, 'updateend')
       }
     }

@@ -17,7 +17,7 @@ import { PARAM_KEYS, type ParamKey } from '#records/environment'
 import { periodFields, periodOf, periodWords, setPeriod } from './period'
 
 /** Points of a line: a phone has no room for more, and needs four times as long to draw them. */
-const ON_PHONES = 200
+const POINTS_ON_PHONES = 200
 
 const ticked = new Set<ParamKey>(PARAM_KEYS.slice(0, 3))
 const state = { loading: false, problem: '', config: null as ChartConfig | null, words: '', judge: page.judge }
@@ -33,7 +33,7 @@ export async function loadChart() {
     const byTag = await flattenInTurns(await loadReadings(period.from, period.to, period.tag))
     const { judge } = page
     if (![...byTag.values()].some((list) => list.length)) return { config: null }
-    const series = chartSeries(byTag, wanted, judge, stName, phoneScreen.matches ? ON_PHONES : undefined)
+    const series = chartSeries(byTag, wanted, judge, stName, phoneScreen.matches ? POINTS_ON_PHONES : undefined)
     return { config: drawing(series), words: periodWords(period), judge }
   })
   if (!isNewest) return

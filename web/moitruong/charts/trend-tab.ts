@@ -53,8 +53,8 @@ export const open = () => {
 }
 
 /** Changes below this share count as none. */
-const FLAT = 3
-export const arrowOf = (chg: number) => (Math.abs(chg) < FLAT ? '▬' : chg > 0 ? '▲' : '▼')
+const FLAT_PERCENT = 3
+export const arrowOf = (chg: number) => (Math.abs(chg) < FLAT_PERCENT ? '▬' : chg > 0 ? '▲' : '▼')
 
 function tile({ p, sum, exceed }: Row) {
   const { label, unit, color } = PARAMS[p]

@@ -208,14 +208,14 @@ export async function flattenInTurns(docs: readonly ReadingDay[]): Promise<BySta
 }
 
 /** Minutes by which the clock of a station may be ahead. */
-const AHEAD = 5
+const MINUTES_AHEAD = 5
 
 /**
  * The last minute whose readings count already, as `ts`. What is dated later waits for its time: a station whose clock is
  * hours ahead would seem to send long after it fell silent.
  */
 export function lastDue(now = rightNow()) {
-  const at = new Date(now + AHEAD * 60_000)
+  const at = new Date(now + MINUTES_AHEAD * 60_000)
   return `${dayOf(at)} ${timeOf(at)}`
 }
 

@@ -13,7 +13,7 @@ export interface Series {
   limit?: number
 }
 
-const POINTS = 600
+const MAX_POINTS = 600
 const DASHES = [[], [8, 3], [2, 3], [12, 3, 2, 3]]
 
 export function chartSeries(
@@ -21,7 +21,7 @@ export function chartSeries(
   ticked: ReadonlySet<ParamKey>,
   { THRESHOLDS }: Judge,
   nameOf: (tag: string) => string,
-  most = POINTS,
+  most = MAX_POINTS,
 ): Series[] {
   const stations = [...byTag].filter(([, list]) => list.length).sort(([a], [b]) => (a < b ? -1 : 1))
   const shown = PARAM_KEYS.filter((p) => ticked.has(p))

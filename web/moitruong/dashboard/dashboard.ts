@@ -113,7 +113,7 @@ export const statusWords: Record<StationStatus, string> = {
   ok: 'Đạt chuẩn',
 }
 /** Hours; what is nearer stands in red. */
-const SOON = 6
+const SOON_HOURS = 6
 const looks: Record<StationStatus, string> = { off: 'k-st', danger: 'k-st bad', ok: 'k-st ok' }
 export const statusOf = (tag: string) => stStatus(page.lastByTag[tag], page.judge)
 
@@ -142,7 +142,7 @@ function row({ eta, line }: Summary, tag: string, p: ParamKey) {
       }
       ${
         hours &&
-        html`<small class=${hours < SOON ? 'text-danger d-block' : 'text-secondary d-block'}
+        html`<small class=${hours < SOON_HOURS ? 'text-danger d-block' : 'text-secondary d-block'}
           >⏱ Chạm ngưỡng sau ~${durText(hours * 60)}</small
         >`
       }

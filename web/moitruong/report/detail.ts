@@ -10,7 +10,7 @@ import { BaoCaoExcel, type ReportColumn } from '#utils/papers/excel-report'
 import { round, showNumber } from '#utils/numbers'
 
 /** Values that the screen shows of a day without exceedances. */
-const HIGHEST = 20
+const MAX_SHOWN = 20
 
 const pointsOf = ({ points }: ReportRow, p: ParamKey) =>
   points.flatMap(({ t, [p]: v }) => (v !== null && plausible(p, v) ? [{ t, v }] : []))
@@ -20,7 +20,7 @@ export function openDetail(row: ReportRow, p: ParamKey) {
   const { label, unit } = PARAMS[p]
   const points = pointsOf(row, p)
   const exceeded = points.filter(({ v }) => evalParam(p, v) === 'bad')
-  const shown = exceeded.length ? exceeded : [...points].sort((a, b) => b.v - a.v).slice(0, HIGHEST)
+  const shown = exceeded.length ? exceeded : [...points].sort((a, b) => b.v - a.v).slice(0, MAX_SHOWN)
   const limits = thText(page.judge, p)
   const max = THRESHOLDS[p]?.max ?? null
   const many = exceeded.length ? html`vượt <b>${exceeded.length}</b> lần` : 'không có điểm vượt'

@@ -25,7 +25,7 @@ import {
   withHolders,
 } from './core/match-people'
 
-const SHOWN = 100
+const MAX_SHOWN = 100
 /** Each of them takes up to two writes. */
 const PEOPLE_AT_ONCE = 200
 
@@ -164,7 +164,7 @@ export function openImport() {
                   : (person?.hoTen ?? '-'),
             },
           ],
-          rows: rows.slice(0, SHOWN),
+          rows: rows.slice(0, MAX_SHOWN),
           height: '50vh',
         })}`
     },

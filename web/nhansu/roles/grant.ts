@@ -24,7 +24,7 @@ import {
 } from './page'
 
 /** People offered at once; a search brings the others. */
-const OFFERED = 60
+const MAX_OFFERED = 60
 
 /** What somebody has in an application, as the form shows it. */
 interface Seen {
@@ -128,11 +128,11 @@ export function openAssign(userId?: string, appOf = '') {
       />
       <div class="overflow-auto mt-2" style="max-height:11rem">
         ${repeat(
-          found.slice(0, OFFERED),
+          found.slice(0, MAX_OFFERED),
           ({ id }) => id,
           (user) => tick(chosen, user.id, userName(user) || user.id, 'asguser'),
         )}
-        ${found.length > OFFERED ? html`<p class="text-secondary">… và ${found.length - OFFERED} người nữa</p>` : nothing}
+        ${found.length > MAX_OFFERED ? html`<p class="text-secondary">… và ${found.length - MAX_OFFERED} người nữa</p>` : nothing}
       </div>
     </fieldset>`
   }

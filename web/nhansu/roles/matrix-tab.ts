@@ -25,7 +25,7 @@ import {
 } from './page'
 
 const SEARCH = 'matrixSearch'
-const SHOWN = 250
+const MAX_SHOWN = 250
 
 const looks: Record<Status, { symbol: string; title: string; colour: string }> = {
   admin: { symbol: '★', title: 'Admin', colour: '#8a5a00' },
@@ -94,7 +94,7 @@ function renderMatrix() {
           <tbody>
             ${capped(
               users,
-              SHOWN,
+              MAX_SHOWN,
               permissions.length + 1,
               (user) =>
                 html`<tr>

@@ -16,12 +16,12 @@ import { actionLabel, readChanges } from './change-log'
 import { assignRoles } from './grant'
 import { appIcon, applications, appName, failed, page, refresh, roleName, unitName, userById, userName } from './page'
 
-const SHOWN = 8
+const MAX_SHOWN = 8
 let recent: Row<RightsChange>[] | 'failed' | undefined
 
 export async function loadRecent() {
   try {
-    recent = await readChanges(SHOWN)
+    recent = await readChanges(MAX_SHOWN)
   } catch (error) {
     console.warn('[rights]', error)
     recent = 'failed'
@@ -129,7 +129,7 @@ export function overview() {
           ${
             requests.length
               ? html`<ul class="list-group list-group-flush">
-                  ${repeat(requests.slice(0, SHOWN), ({ id }) => id, requestRow)}
+                  ${repeat(requests.slice(0, MAX_SHOWN), ({ id }) => id, requestRow)}
                 </ul>`
               : html`<p class="card-body text-secondary mb-0">Không có yêu cầu chờ duyệt.</p>`
           }

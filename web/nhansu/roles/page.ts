@@ -193,11 +193,11 @@ export function heirsOf(appId: string, roleId: string) {
     ({ id, role }) => role !== 'admin' && page.rights.get(id)?.[appId]?.roles.includes(roleId),
   )
   const positions = page.positionRoles.filter((one) => one.appId === appId && one.roles?.includes(roleId))
-  const more = people.length > NAMED ? [`${people.length - NAMED} người nữa`] : []
-  const names = [...people.slice(0, NAMED).map(userName), ...more]
+  const more = people.length > MAX_NAMED ? [`${people.length - MAX_NAMED} người nữa`] : []
+  const names = [...people.slice(0, MAX_NAMED).map(userName), ...more]
   return [...names, ...positions.map(({ positionId }) => `chức vụ ${posName(positionId)}`)].join(', ')
 }
-const NAMED = 5
+const MAX_NAMED = 5
 
 /** The change stands, also when its entry cannot be written. */
 export async function logAudit(

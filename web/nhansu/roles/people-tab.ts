@@ -18,7 +18,7 @@ import { openAssign } from './grant'
 import { appChoices, appIcon, appName, deptCanUseApp, deptName, page, posName, roleName, userName } from './page'
 
 const SEARCH = 'rolePeopleSearch'
-const SHOWN = 400
+const MAX_SHOWN = 400
 
 let orgSel: Unit = WHOLE
 let appId = ''
@@ -136,7 +136,7 @@ export function peopleTab() {
                     </tr>
                   </thead>
                   <tbody>
-                    ${capped(found, SHOWN, 4, row, 'người', ({ id }) => id)}
+                    ${capped(found, MAX_SHOWN, 4, row, 'người', ({ id }) => id)}
                   </tbody>
                 </table>
               </div>`

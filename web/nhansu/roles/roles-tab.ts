@@ -18,7 +18,7 @@ import { knownRoles } from './constants'
 import { applications, appChoices, appName, failed, holdersOf, logAudit, page, posName, refresh, rolesOf } from './page'
 import { openRoleModal } from './role-dialog'
 
-const CHIPS = 12
+const MAX_CHIPS = 12
 let chosen = ''
 const appId = () => chosen || applications[0]!.id
 
@@ -66,10 +66,10 @@ function card(role: RoleDefinition) {
       <div class="d-flex flex-wrap gap-1 my-2">
         ${
           permissions.length
-            ? permissions.slice(0, CHIPS).map((one) => html`<code class="border rounded px-1">${one}</code>`)
+            ? permissions.slice(0, MAX_CHIPS).map((one) => html`<code class="border rounded px-1">${one}</code>`)
             : '— chưa có quyền —'
         }
-        ${permissions.length > CHIPS ? `+${permissions.length - CHIPS}` : nothing}
+        ${permissions.length > MAX_CHIPS ? `+${permissions.length - MAX_CHIPS}` : nothing}
       </div>
       <span class="k-st">👤 ${holdersOf(role)} người dùng</span>
       ${isActive === false ? html`<span class="k-st warn">Ngừng dùng</span>` : nothing}

@@ -19,7 +19,7 @@ import { loaiTheoCot, nothingInPeriod } from '#nhienlieu/station/charts'
 import { detail } from '#nhienlieu/station/load'
 import { veChoGan } from '#nhienlieu/wallets/pending'
 
-const MOST = 500
+const MAX_SHOWN = 500
 const more = unroll()
 
 /** The fills as they were put together last: thousands of them, and each key that is typed draws the page. */
@@ -128,12 +128,12 @@ function allFills() {
                     show: (row) => html`<b>${showNumber(row.lit, 2)}</b> L`,
                   },
                 ],
-                rows: shown.slice(0, MOST),
+                rows: shown.slice(0, MAX_SHOWN),
                 more,
                 rest: 'lượt',
               })}
               <p class="card-body text-secondary m-0">
-                ${total}${shown.length > MOST ? ` · đang hiện ${MOST} lượt mới nhất, xuất Excel để có đủ` : nothing}${
+                ${total}${shown.length > MAX_SHOWN ? ` · đang hiện ${MAX_SHOWN} lượt mới nhất, xuất Excel để có đủ` : nothing}${
                   without ? html` · <b>${without} ngày chưa có chi tiết</b> (dữ liệu trước khi nâng cấp)` : nothing
                 }
               </p>`

@@ -3,7 +3,7 @@ import type { Chart, Plugin } from 'chart.js'
 import { showNumber } from '#utils/numbers'
 
 /** Pixels that a point needs for its value. */
-const ROOM = 24
+const POINT_PX = 24
 
 function write(chart: Chart, size: number, draw: (pen: CanvasRenderingContext2D) => void) {
   const pen = chart.ctx
@@ -20,7 +20,7 @@ export const nhanSo = (fmt: (value: number) => string = (value) => showNumber(va
   afterDatasetsDraw(chart) {
     write(chart, 12, (pen) => {
       chart.data.datasets.forEach(({ data }, index) => {
-        if (!chart.isDatasetVisible(index) || chart.chartArea.width / data.length < ROOM) return
+        if (!chart.isDatasetVisible(index) || chart.chartArea.width / data.length < POINT_PX) return
         chart.getDatasetMeta(index).data.forEach(({ x, y }, at) => {
           const value = data[at] as number | null
           if (value) pen.fillText(fmt(value), x, y - 6)

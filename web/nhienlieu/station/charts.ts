@@ -26,7 +26,7 @@ const emphasised = (count: number, at: number) => {
 }
 
 /** Pixels below which a bar's label goes one word a line. */
-const ROOM = 90
+const LABEL_PX = 90
 
 type Lines = (at: number) => string[]
 const tooltip = (lines: Lines, title?: (at: number) => string) => ({
@@ -70,7 +70,7 @@ function bars(
             font: { size: 12 },
             callback(_, at) {
               const label = names[at]!
-              return typeof label === 'string' || this.chart.width / names.length > ROOM
+              return typeof label === 'string' || this.chart.width / names.length > LABEL_PX
                 ? label
                 : [label[0]!, ...label.slice(1).flatMap((line) => line.split(' '))]
             },

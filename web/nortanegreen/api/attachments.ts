@@ -10,7 +10,7 @@ import { isLocked, LOCKED } from '#nortanegreen/rights'
 import type { AttachedFile, CarbonApi, FilePreview } from './contract'
 
 const MB = 1024 * 1024
-const LARGEST = 50 * MB
+const MAX_BYTES = 50 * MB
 /** A larger file is no preview any more. */
 const LARGEST_SHOWN = 20 * MB
 
@@ -91,8 +91,8 @@ export function attachments(store: CarbonStore, mustEdit: (period?: number) => v
       mustEdit(period)
       const files = given ?? (await chooseFiles('', { multiple: true }))
       if (isLocked(store.layDuAn())) throw new Error(LOCKED) // perhaps while the person looked for the file
-      const large = files.find(({ size }) => size > LARGEST)
-      if (large) throw new Error(`Tệp ${large.name} quá ${LARGEST / MB} MB`)
+      const large = files.find(({ size }) => size > MAX_BYTES)
+      if (large) throw new Error(`Tệp ${large.name} quá ${MAX_BYTES / MB} MB`)
       const added: EvidenceFile[] = []
       const own = (await all(period)).filter((one) => String(one.bang_chung_id) === String(evidence))
       for (const file of files) {

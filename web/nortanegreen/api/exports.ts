@@ -5,7 +5,7 @@ import type { ExportAnswer, ExportRequest } from './contract'
 /** The function stands there alone, not with the others. */
 const REGION = 'asia-southeast1'
 /** Browsers drop downloads that begin at once. */
-const BETWEEN = 400
+const GAP_MS = 400
 
 function download(name: string, address: string) {
   const link = document.createElement('a')
@@ -30,7 +30,7 @@ export async function goiXuat(
   const { tep } = await callFunction<ExportAnswer>('cfpXuatHoSo', request, REGION)
   for (const [at, { ten, lien_ket }] of tep.entries()) {
     made.set(ten, lien_ket)
-    if (at) setTimeout(() => download(ten, lien_ket), at * BETWEEN)
+    if (at) setTimeout(() => download(ten, lien_ket), at * GAP_MS)
     else download(ten, lien_ket)
   }
   return tep.map(({ ten }) => ten)

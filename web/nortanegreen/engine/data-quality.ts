@@ -11,8 +11,8 @@ export const CRITERIA: { ma: QualityCriterion; nhan: string }[] = [
   { ma: 'tin_cay', nhan: 'Tin cậy' },
 ]
 
-const BEST = 5
-const WORST = 1
+const BEST_TIER = 5
+const WORST_TIER = 1
 /** By the beginning of `cap_dqi`: authorities, governments, commercial databases, the company's own papers. */
 const TIERS: [string, number][] = [
   ['A1', 5],
@@ -22,7 +22,7 @@ const TIERS: [string, number][] = [
 ]
 const tierScore = (tier: string | null | undefined) => {
   const text = (tier ?? '').trim().toUpperCase()
-  return TIERS.find(([start]) => text.startsWith(start))?.[1] ?? WORST
+  return TIERS.find(([start]) => text.startsWith(start))?.[1] ?? WORST_TIER
 }
 
 /** What makes a data set: lines of one group, one layer or one site. */
@@ -76,7 +76,7 @@ export function danhGiaChatLuong(
   for (const entry of result.vet_kiem_toan) {
     if (!entry.duoc_tinh) continue
     const name = SETS[khoa_bo](entry)
-    const set = sets.get(name) ?? { lines: new Set(), phat_thai: 0, lowest: BEST }
+    const set = sets.get(name) ?? { lines: new Set(), phat_thai: 0, lowest: BEST_TIER }
     set.lines.add(entry.id_dong_nguon ?? entry.audit_id)
     set.phat_thai += entry.phat_thai
     set.lowest = Math.min(set.lowest, tierScore(library.tim(entry.ef_code, entry.don_vi)?.cap_dqi))
@@ -111,7 +111,7 @@ export function danhGiaChatLuong(
   return {
     diem_trung_binh,
     diem_don_gian: mean(bo_du_lieu.map((set) => set.diem_trung_binh)),
-    ty_le_dat: diem_trung_binh / BEST,
+    ty_le_dat: diem_trung_binh / BEST_TIER,
     ket_luan: conclusion(diem_trung_binh),
     theo_tieu_chi: CRITERIA.map(({ ma, nhan }) => ({ nhan, diem: weighted((set) => set[ma]) })),
     bo_du_lieu,

@@ -9,7 +9,7 @@ export const HOTSPOT_LIMITS = {
   so_dong_moi_san_pham: 8,
   /** Red from this intensity on, whatever the share. */
   lan_do: 5,
-  /** Red together with an intensity of at least `DENSER`, otherwise orange. */
+  /** Red together with an intensity of at least `HIGH_RATIO`, otherwise orange. */
   ty_trong_do: 0.2,
   lan_cam: 2,
   ty_trong_cam: 0.1,
@@ -17,8 +17,8 @@ export const HOTSPOT_LIMITS = {
 }
 
 /** Intensities between these two are usual. */
-const DENSER = 1.2
-const THINNER = 0.8
+const HIGH_RATIO = 1.2
+const LOW_RATIO = 0.8
 
 export const HOTSPOT_LEVELS = { DO: 'DO', CAM: 'CAM', VANG: 'VANG' } as const
 export const HOTSPOT_LEVEL_LABELS = {
@@ -85,12 +85,12 @@ export function xepMuc(
   const times = ratio ?? null
   const reasons: string[] = []
   if (share >= thresholds.ty_trong_cam) reasons.push(`đóng góp ${decimals(share * 100, 1)}% CFP sản phẩm`)
-  if (times !== null && times >= DENSER) reasons.push(`đậm hơn mặt bằng nội bộ ${decimals(times, 2)} lần`)
-  else if (times !== null && times < THINNER) reasons.push(`nhạt hơn mặt bằng nội bộ ${decimals(times, 2)} lần`)
+  if (times !== null && times >= HIGH_RATIO) reasons.push(`đậm hơn mặt bằng nội bộ ${decimals(times, 2)} lần`)
+  else if (times !== null && times < LOW_RATIO) reasons.push(`nhạt hơn mặt bằng nội bộ ${decimals(times, 2)} lần`)
   const because = (otherwise: string) => reasons.join('; ') || otherwise
 
   const atLeast = (limit: number) => times !== null && times >= limit
-  if (atLeast(thresholds.lan_do) || (share >= thresholds.ty_trong_do && atLeast(DENSER)))
+  if (atLeast(thresholds.lan_do) || (share >= thresholds.ty_trong_do && atLeast(HIGH_RATIO)))
     return { muc: 'DO', ly_do_muc: because('vượt ngưỡng bất thường') }
   if (atLeast(thresholds.lan_cam) || share >= thresholds.ty_trong_cam)
     return { muc: 'CAM', ly_do_muc: because('cần đối chiếu nguồn') }

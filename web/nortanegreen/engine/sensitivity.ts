@@ -8,10 +8,10 @@ export interface SensitivityOptions {
 
 const DEFAULT_CHANGE = 0.1
 /** The change of the footprint from which a driver's influence is middling, and high. */
-const MIDDLING = 0.01
-const HIGH = 0.03
+const MIDDLING_CHANGE = 0.01
+const HIGH_CHANGE = 0.03
 
-const impact = (change: number) => (change >= HIGH ? 'CAO' : change >= MIDDLING ? 'TRUNG BÌNH' : 'THẤP')
+const impact = (change: number) => (change >= HIGH_CHANGE ? 'CAO' : change >= MIDDLING_CHANGE ? 'TRUNG BÌNH' : 'THẤP')
 
 export interface Scenario {
   ma_san_pham: string

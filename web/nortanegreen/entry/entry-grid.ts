@@ -28,7 +28,7 @@ let dangNhap: EntryGrid | undefined
 askBeforeLeaving(() => !!(boDo.size || (dangNhap && thayDoi(dangNhap).length)))
 
 /** Changes of a hundred lines come one by one. */
-const TOGETHER = 150
+const DELAY_MS = 150
 
 /** How an entry differs from the quantity that stands there. */
 function mucDoi(reference: unknown, entered: unknown) {
@@ -45,11 +45,11 @@ function mucDoi(reference: unknown, entered: unknown) {
 }
 
 /** A digit too many, a comma too few, a column pasted one line too low: among forty lines nobody sees them. */
-const TIMES = 9
+const SLIP_FACTOR = 9
 function lechNhieu(changes: readonly { line: ListedLine; moi: number | null }[]) {
   const far = changes.filter(({ line, moi }) => {
     const times = Number(moi) / Number(line.so_luong)
-    return times > 0 && Number.isFinite(times) && (times >= TIMES || times <= 1 / TIMES)
+    return times > 0 && Number.isFinite(times) && (times >= SLIP_FACTOR || times <= 1 / SLIP_FACTOR)
   })
   if (!far.length) return nothing
   const shown = far
@@ -281,7 +281,7 @@ export async function moNhapSoLieu(ctx: ScreenContext, id: number) {
     ],
     sauKhiMo(dialog) {
       dialog.querySelector('#bm-ghi')!.addEventListener('click', () => xemTruocVaGhi(ctx, template, grid))
-      ctx.dangSua = () => void (planned ??= setTimeout(() => void kiemTraDoiNgoai(), TOGETHER))
+      ctx.dangSua = () => void (planned ??= setTimeout(() => void kiemTraDoiNgoai(), DELAY_MS))
       stopPresence = carbonApi.bieuMau.coMat(id, (present) => {
         others = present
         redraw()

@@ -46,7 +46,7 @@ const LOP_NHAP = [
 const QUY_TAC: Record<string, string> = { NM_NGUON: 'TRUC_TIEP', NM_DUNG_CHUNG: 'KHOI_LUONG_THEO_DIA_DIEM' }
 
 /** More rows make old computers slow; all are written. */
-const MOST = 500
+const MAX_SHOWN = 500
 
 const tenTep = (path: unknown) => String(path).split(/[\\/]/).at(-1)!
 
@@ -316,7 +316,7 @@ function veBuoc3(ctx: ScreenContext, imported: NhapExcel, { tom_tat, loi, dong }
             lay: (one) => (one.canh_bao.length ? parts.nhan(one.canh_bao.join('; '), 'canh-bao') : ''),
           },
         ],
-        dong.slice(0, MOST),
+        dong.slice(0, MAX_SHOWN),
         { thap: true, trongText: 'Không có dòng nào để ghi.' },
       )}
       <label class="form-check my-3"

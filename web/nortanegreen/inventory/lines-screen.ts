@@ -18,7 +18,7 @@ import { moFormLCI } from './line-form'
 import { loadInventory, deleteRecord } from './records'
 
 /** More rows make old computers slow. */
-const MOST = 3000
+const MAX_SHOWN = 3000
 const dan = unroll()
 
 export async function xoaDong(ctx: ScreenContext, id: number) {
@@ -171,7 +171,8 @@ export const duLieuLCI: Screen = {
             ]),
           )}
           <span class="text-secondary" id="dem-lci"
-            >${found.length}/${lines.length} dòng${found.length > MOST ? ' (hiển thị 3.000 dòng đầu)' : nothing}</span
+            >${found.length}/${lines.length}
+            dòng${found.length > MAX_SHOWN ? ' (hiển thị 3.000 dòng đầu)' : nothing}</span
           >
           ${button('Xuất CSV', () => tools.taiXuong('du-lieu-lci.csv', tools.sangCSV(found, file)), {
             look: 'btn btn-outline-secondary k-push',
@@ -179,7 +180,7 @@ export const duLieuLCI: Screen = {
           })}
         </div>
         <div id="bang-lci">
-          ${parts.bang(columns(ctx, fate), found.slice(0, MOST), {
+          ${parts.bang(columns(ctx, fate), found.slice(0, MAX_SHOWN), {
             thap: true,
             dan,
             trongText: lines.length ? 'Không có dòng nào khớp bộ lọc.' : 'Kỳ báo cáo chưa có dòng nào.',

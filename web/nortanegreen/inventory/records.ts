@@ -29,12 +29,12 @@ export const siteChoices = (ctx: ScreenContext) => [
 export const chosenId = (chosen: unknown) => (chosen == null || chosen === '' ? null : Number(chosen))
 
 /** A slipped comma makes a hundred of one, or one of a hundred. */
-const FAR = 50
+const SLIP_FACTOR = 50
 
 /** A quantity that is far from what stood there is asked about once (`form` remembers it); who says no stays in the form. */
 export async function askIfFarOff(name: string, before: unknown, now: unknown, unit: unknown, form: object) {
   const times = Number(now) / Number(before)
-  if (!(times > 0) || !Number.isFinite(times) || (times < FAR && times > 1 / FAR)) return
+  if (!(times > 0) || !Number.isFinite(times) || (times < SLIP_FACTOR && times > 1 / SLIP_FACTOR)) return
   const shown = (value: unknown) => tools.soLuong(value, Number(value) < 1 ? 6 : undefined)
   const change = `${name} từ ${shown(before)} thành ${shown(now)} ${String(unit ?? '')}`.trim()
   if (!(await askOnce([change], form))) throw new Error(`Xem lại ${name.toLowerCase()}.`)

@@ -13,7 +13,7 @@ import { type CsvColumn, tools } from '#nortanegreen/ui/tools'
 import { nhanLyDo } from './exclusion-labels'
 
 /** More rows make old computers slow. */
-const MOST = 3000
+const MAX_SHOWN = 3000
 const dan = unroll()
 
 const columns: TableColumn<TrailEntry>[] = [
@@ -93,7 +93,8 @@ export const vetKiemToan: Screen = {
           ]),
         )}
         <span class="text-secondary" id="dem-vet"
-          >${found.length}/${trail.length} dòng${found.length > MOST ? ' (hiển thị 3.000 dòng đầu)' : nothing}</span
+          >${found.length}/${trail.length}
+          dòng${found.length > MAX_SHOWN ? ' (hiển thị 3.000 dòng đầu)' : nothing}</span
         >
         ${button('Xuất CSV', () => tools.taiXuong('vet-kiem-toan.csv', tools.sangCSV(trail, file)), {
           look: 'btn btn-outline-secondary k-push',
@@ -101,7 +102,7 @@ export const vetKiemToan: Screen = {
         })}
       </div>
       <div class="card" id="bang-vet">
-        ${parts.bang(columns, found.slice(0, MOST), { thap: true, dan, trongText: 'Không có dòng nào khớp bộ lọc.' })}
+        ${parts.bang(columns, found.slice(0, MAX_SHOWN), { thap: true, dan, trongText: 'Không có dòng nào khớp bộ lọc.' })}
       </div>`
   },
 }

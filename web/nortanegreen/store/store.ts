@@ -20,7 +20,7 @@ import { savedRuns } from './saved-runs'
 /** Somebody whose last sign of life is older has left the template. */
 const HAN_CO_MAT_MS = 90_000
 /** Without an answer for so long, the network is as good as none. */
-const PATIENCE = 30_000
+const TIMEOUT_MS = 30_000
 
 type Table = (typeof BANG_NAP_KHI_MO)[number]
 type Row = Record<string, unknown> & { id: number }
@@ -91,7 +91,7 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
     const period: OpenPeriod = { id: String(id), lists: new Map(), stops: [] }
     let timer: ReturnType<typeof setTimeout> | undefined
     const late = new Promise<never>((_, failed) => {
-      timer = setTimeout(() => failed(new Error('Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.')), PATIENCE)
+      timer = setTimeout(() => failed(new Error('Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.')), TIMEOUT_MS)
     })
     try {
       // Factors and the period's settings and lock decide results, too: they are followed like the tables.

@@ -19,7 +19,7 @@ import { showDay, showDayTime } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 
-const RESOLVED = 150
+const MAX_RESOLVED = 150
 
 const filter = { status: 'open', type: '', mine: false }
 let resolved: Alert[] = []
@@ -48,7 +48,7 @@ const wantsResolved = () => filter.status === '' || filter.status === 'resolved'
 export async function renderAlerts() {
   try {
     if (wantsResolved() && stale) {
-      resolved = await SanluongAlerts.loadResolved(RESOLVED)
+      resolved = await SanluongAlerts.loadResolved(MAX_RESOLVED)
       stale = false
     }
     if (!SanluongAlerts.isLoaded()) {

@@ -28,17 +28,17 @@ export const pointName = (code: string) => toName(code) || code
 export const mayShowAllTeams = () => !seesOnlyOwnTeams() && DOIS.length > 1
 
 /** Values that one membership filter takes. */
-const MOST = 30
+const VALUES_PER_QUERY = 30
 /** Who has just changed teams is weighed under the former one for some days, and has come to work all the same. */
 async function weighedElsewhere(plans: readonly TappingPlan[], own: readonly Weighing[], day: string) {
   const known = new Set(own.map(({ idnhanvien }) => idnhanvien))
   const missing = [
     ...new Set(plans.flatMap(({ idnhanvien }) => (idnhanvien && !known.has(idnhanvien) ? idnhanvien : []))),
   ]
-  const parts = Array.from({ length: Math.ceil(missing.length / MOST) }, (_, at) =>
+  const parts = Array.from({ length: Math.ceil(missing.length / VALUES_PER_QUERY) }, (_, at) =>
     recordsWhere<Weighing>(WEIGHINGS, [
       ['ngay', '==', day],
-      ['idnhanvien', 'in', missing.slice(at * MOST, (at + 1) * MOST)],
+      ['idnhanvien', 'in', missing.slice(at * VALUES_PER_QUERY, (at + 1) * VALUES_PER_QUERY)],
     ]),
   )
   return (await Promise.all(parts)).flat()

@@ -3,7 +3,7 @@ import { codeKey, documentId } from '#utils/text'
 
 /** The same few thousand codes are asked for again with every drawing and total. */
 const keys = new Map<string, string>()
-const MOST = 50_000
+const MAX_KEPT = 50_000
 
 /** Two lot codes name the same lot exactly when their keys are equal: "va-10_1-2022" → "VA10.12022". */
 export function lotKeyOf(code: unknown): string {
@@ -11,7 +11,7 @@ export function lotKeyOf(code: unknown): string {
   let key = keys.get(text)
   if (key === undefined) {
     key = codeKey(text).replaceAll('-', '').replaceAll('_', '.')
-    if (keys.size >= MOST) keys.clear()
+    if (keys.size >= MAX_KEPT) keys.clear()
     keys.set(text, key)
   }
   return key

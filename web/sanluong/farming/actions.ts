@@ -49,7 +49,7 @@ async function change({ plan, task, template }: NonNullable<ReturnType<typeof as
 }
 
 /** A report beyond its plan by more than this share is asked about. */
-const MORE = 1.02
+const MAX_SHARE = 1.02
 
 export async function baoXong(planId: string, code: string, lan: number) {
   const found = assigned(planId, code, lan)
@@ -108,7 +108,7 @@ export async function baoXong(planId: string, code: string, lan: number) {
         if (kl.trim() && amount === null) throw new Error('Khối lượng phải là số ≥ 0.')
         const fault = reportFault({ ngay, kl: amount }, today(), isArea && lot?.dienTich)
         if (fault) throw new Error(fault)
-        const isMore = !!task.kl && !!amount && amount > task.kl * MORE
+        const isMore = !!task.kl && !!amount && amount > task.kl * MAX_SHARE
         const doubts = [
           isMore && `Khối lượng ${showNumber(amount, 2)} ${unit} lớn hơn kế hoạch ${showNumber(task.kl, 2)} ${unit}.`,
           !ngay.startsWith(String(farmingYear.nam)) && `Ngày ${showDay(ngay)} không thuộc năm ${farmingYear.nam}.`,

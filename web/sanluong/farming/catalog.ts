@@ -32,7 +32,7 @@ import { merge, isEqual } from '#utils/together/merge'
 // ---- plans from templates
 
 /** Lots of one transaction. */
-const TOGETHER = 40
+const BATCH_SIZE = 40
 
 /** Plans with work on lots that have left the catalog: nobody can do it where the trees were felled. Past years stay as they were. */
 function plansOfNoLot() {
@@ -72,9 +72,9 @@ export async function sinhKeHoach() {
     work.push({ head: { nam, loCode, loKey, idphongban, idbophan, vc }, fresh: [] })
   const sum = { lots: 0, them: 0, bo: 0, giu: 0 }
   const make = async ({ say }: Progress) => {
-    for (let at = 0; at < work.length; at += TOGETHER) {
+    for (let at = 0; at < work.length; at += BATCH_SIZE) {
       say(`Đang sinh kế hoạch nông vụ ${nam}…`, at, work.length)
-      const part = work.slice(at, at + TOGETHER)
+      const part = work.slice(at, at + BATCH_SIZE)
       const done = await runTransaction(db, async (transaction) => {
         const places = part.map(({ head }) => doc(db, FARMING_PLANS, `${nam}__${documentId(head.loKey, '_')}`))
         const stored = await Promise.all(places.map((place) => transaction.get(place)))

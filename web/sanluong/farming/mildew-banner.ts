@@ -13,7 +13,7 @@ const DISEASE = 'Phấn trắng'
 const MOST_PLOTS = 400
 const HOUR = 3_600_000
 /** A forecast is asked for again after three hours, a failed one after a minute. */
-const FRESH = 3 * HOUR
+const MAX_AGE_MS = 3 * HOUR
 const AGAIN = HOUR / 60
 
 /** Of the last point that was asked for. */
@@ -48,7 +48,7 @@ async function forecast(key: string): Promise<RiskDay[]> {
 
 function ask(key: string) {
   const age = Date.now() - last.at
-  if (last.asking || (last.key === key && age < (last.problem ? AGAIN : FRESH))) return
+  if (last.asking || (last.key === key && age < (last.problem ? AGAIN : MAX_AGE_MS))) return
   last = { key, at: Date.now(), days: last.key === key ? last.days : undefined, problem: '', asking: true }
   forecast(key)
     .then(

@@ -29,7 +29,7 @@ import { taskList } from './task-list'
 
 // ---- the map
 
-const LINES = 5
+const MAX_LINES = 5
 
 export async function banDo() {
   await loadFarmingOnce()
@@ -49,12 +49,12 @@ export async function banDo() {
     const done = own.filter(({ status }) => status === 'nt' || status === 'hoanthanh').length
     const open = own.filter(({ status }) => status === 'quahan' || status === 'denhan')
     const lines = open
-      .slice(0, LINES)
+      .slice(0, MAX_LINES)
       .map((row) => `${row.status === 'quahan' ? '🔴' : '🟠'} ${esc(nameOf(row))} (đến ${showShortDay(row.task.den)})`)
     return [
       `<b>🌱 Nông vụ ${farmingYear.nam}:</b> ${done}/${own.length} việc xong`,
       ...lines,
-      ...(open.length > LINES ? ['…'] : []),
+      ...(open.length > MAX_LINES ? ['…'] : []),
     ].join('<br>')
   })
 }

@@ -106,7 +106,7 @@ const line = (row: TaskRow) => {
   </tr>`
 }
 
-const MOST = 300
+const MAX_SHOWN = 300
 export function taskView() {
   const tasks = taskList()
   const isPlanned = taskRows().length > 0
@@ -137,7 +137,7 @@ export function taskView() {
                   </tr>
                 </thead>
                 <tbody>
-                  ${capped(tasks, MOST, 7, line, (rest) => `Hiển thị ${MOST}/${MOST + rest} việc — lọc thêm để xem phần còn lại`)}
+                  ${capped(tasks, MAX_SHOWN, 7, line, (rest) => `Hiển thị ${MAX_SHOWN}/${MAX_SHOWN + rest} việc — lọc thêm để xem phần còn lại`)}
                 </tbody>
               </table>
             </div>

@@ -133,7 +133,7 @@ export function classInCatalog(lot: Pick<Lot, 'loaiVuon'>): GardenClass {
 }
 
 /** Hectares by which two writings of one area differ. */
-const ROUNDED = 0.01
+const ROUNDING_HA = 0.01
 
 /**
  * Where a plan goes beyond the catalogue: what a team may fertilise is a share of its lots' areas, by garden group. '' :
@@ -141,7 +141,7 @@ const ROUNDED = 0.01
  */
 export function catalogExcess({ dt, vc }: Pick<LotPlan, 'dt' | 'vc'>, lot: Lot | null | undefined): string {
   const area = Number(lot?.dienTich) || 0
-  if (area > 0 && dt > area + ROUNDED)
+  if (area > 0 && dt > area + ROUNDING_HA)
     return `DT lô ${showNumber(dt, 2)} ha lớn hơn ${showNumber(area, 2)} ha trong danh mục lô`
   const group = lot && groupInCatalog(lot)
   return group && group !== gardenGroupOf({ vc }) ? `Vườn cây ${vc} khác danh mục lô (${lot.loaiVuon})` : ''

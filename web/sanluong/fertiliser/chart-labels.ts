@@ -4,14 +4,14 @@ import type { Chart, Plugin } from 'chart.js'
 const TEXT = '#33413a'
 const FONT = '600 11px system-ui, sans-serif'
 /** Pixels between two labels. */
-const APART = 14
+const LABEL_GAP_PX = 14
 
 /** From top to bottom, each pushed down until it has room. */
 function spreadLabels<Label extends { y: number }>(labels: readonly Label[]): Label[] {
   const sorted = [...labels].sort((a, b) => a.y - b.y)
   let last = -Infinity
   return sorted.map((label) => {
-    last = Math.max(label.y, last + APART)
+    last = Math.max(label.y, last + LABEL_GAP_PX)
     return { ...label, y: last }
   })
 }
@@ -43,7 +43,7 @@ export const endLabels = (format: (value: number) => string): Plugin => ({
       for (const { x, y, text } of spreadLabels(labels)) {
         const width = pen.measureText(text).width + 6
         pen.fillStyle = 'rgba(255, 255, 255, 0.85)'
-        pen.fillRect(x - width + 3, y - APART / 2, width, APART)
+        pen.fillRect(x - width + 3, y - LABEL_GAP_PX / 2, width, LABEL_GAP_PX)
         pen.fillStyle = TEXT
         pen.fillText(text, x, y)
       }

@@ -11,7 +11,7 @@ import { applicationNumber } from './calculations'
 import { mayWriteLot, searchText, screenState, programme } from './programme'
 
 /** Metres: the phone's error, and who stands at the lot's edge. */
-const AT_LOT = 50
+const NEAR_METRES = 50
 
 export interface PlaceVerdict {
   kq: 'trong' | 'ngoai' | 'khongranh'
@@ -26,7 +26,7 @@ export function viTriSoVoiLo(lotKey: string, position: Point | null | undefined)
   const distances = plots.flatMap(({ geometry }) => nearestEdge(geometry, position)?.distance ?? [])
   if (!distances.length) return { kq: 'khongranh', m: 0 }
   const nearest = Math.min(...distances)
-  return { kq: nearest <= AT_LOT ? 'trong' : 'ngoai', m: Math.round(nearest) }
+  return { kq: nearest <= NEAR_METRES ? 'trong' : 'ngoai', m: Math.round(nearest) }
 }
 
 export const diaryFilter = { from: '', to: '', lan: '' as '' | '1' | '2' }

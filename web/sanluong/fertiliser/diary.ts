@@ -334,7 +334,7 @@ export function moNK(id?: string) {
 }
 
 /** Nobody waits longer for what a colleague may have written, ms. */
-const PATIENCE = 3000
+const TIMEOUT_MS = 3000
 /** The same application may have been written by a colleague since this page read the year. False: nobody knows. */
 async function readLotAnew(lotKey: string) {
   if (lineIsAway()) return false
@@ -343,7 +343,7 @@ async function readLotAnew(lotKey: string) {
     ['nam', '==', nam],
     ['loKey', '==', lotKey],
   ])
-  const late = new Promise<undefined>((done) => setTimeout(done, PATIENCE))
+  const late = new Promise<undefined>((done) => setTimeout(done, TIMEOUT_MS))
   const found = await Promise.race([ofLot.catch(() => undefined), late])
   if (!found || programme.nam !== nam) return false
   const known = new Set(programme.diary.map(({ id }) => id))

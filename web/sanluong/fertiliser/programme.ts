@@ -320,7 +320,7 @@ export const addHistory = (to: Writer, entry: Change) =>
   void to.set(doc(collection(db, FERTILISER_HISTORY)), historyLine(entry))
 
 /** Documents of one transaction. */
-const AT_ONCE = 100
+const BATCH_SIZE = 100
 /** Whole documents under their ids, but only those that nobody has made meanwhile. Answers them. */
 export async function createMissing<Row extends { id: string }>(
   name: string,
@@ -328,8 +328,8 @@ export async function createMissing<Row extends { id: string }>(
   progress?: (done: number, total: number) => void,
 ): Promise<Row[]> {
   const written: Row[] = []
-  for (let at = 0; at < rows.length; at += AT_ONCE) {
-    const part = rows.slice(at, at + AT_ONCE)
+  for (let at = 0; at < rows.length; at += BATCH_SIZE) {
+    const part = rows.slice(at, at + BATCH_SIZE)
     const open = await runTransaction(db, async (transaction) => {
       const stored = await Promise.all(part.map(({ id }) => transaction.get(doc(db, name, id))))
       const missing = part.filter((_, row) => !stored[row]!.exists())

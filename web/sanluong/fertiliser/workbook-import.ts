@@ -145,14 +145,14 @@ export function napBoSung() {
 
 // ---- the preview
 
-const MOST = 50
+const MAX_SHOWN = 50
 const list = <Row>(title: string, rows: readonly Row[], line: (row: Row) => unknown) =>
   rows.length
     ? foldingCard(
         `${title} (${showNumber(rows.length)})`,
         html`<ul class="m-0 py-2">
-          ${rows.slice(0, MOST).map((row) => html`<li>${line(row)}</li>`)}
-          ${rows.length > MOST ? html`<li>… và ${rows.length - MOST} dòng nữa</li>` : nothing}
+          ${rows.slice(0, MAX_SHOWN).map((row) => html`<li>${line(row)}</li>`)}
+          ${rows.length > MAX_SHOWN ? html`<li>… và ${rows.length - MAX_SHOWN} dòng nữa</li>` : nothing}
         </ul>`,
       )
     : nothing

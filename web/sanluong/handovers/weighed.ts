@@ -5,7 +5,7 @@ import { FirestoreService } from '#utils/documents/firestore-service'
 import { newestHandovers, perhapsCorrected } from './core/newest-handovers'
 
 /** Values that one membership filter takes. */
-const MOST = 30
+const VALUES_PER_QUERY = 30
 
 /** For `newestHandovers`; where it cannot be read, none: then both hand-overs stand. */
 export async function readWeighingsFor(handovers: readonly Handover[]): Promise<Weighing[]> {
@@ -14,11 +14,11 @@ export async function readWeighingsFor(handovers: readonly Handover[]): Promise<
     if (one?.idbophan) days.set(one.ngay, (days.get(one.ngay) ?? new Set()).add(one.idbophan))
   const parts = [...days].flatMap(([day, found]) => {
     const points = [...found]
-    return Array.from({ length: Math.ceil(points.length / MOST) }, (_, at) =>
+    return Array.from({ length: Math.ceil(points.length / VALUES_PER_QUERY) }, (_, at) =>
       FirestoreService.getDocs(WEIGHINGS, {
         where: [
           ['ngay', '==', day],
-          ['idbophan', 'in', points.slice(at * MOST, (at + 1) * MOST)],
+          ['idbophan', 'in', points.slice(at * VALUES_PER_QUERY, (at + 1) * VALUES_PER_QUERY)],
         ],
       }),
     )

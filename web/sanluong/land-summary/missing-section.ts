@@ -8,7 +8,7 @@ import { companyYield, type MissingBoundary, needsBoundary, requirement } from '
 import { missingBoundariesNow, SanluongDashDatDai } from './land-summary'
 
 /** So many rows are shown without being asked for. */
-const FEW = 8
+const MAX_UNFOLDED = 8
 
 export function missingSection() {
   const rows = missingBoundariesNow()
@@ -39,7 +39,7 @@ export function missingSection() {
         · ${rows.filter(needsBoundary).length} lô cần vẽ ranh. Mủ của các lô này vào lô hàng thì DDS báo rủi ro cao và
         không xuất được GeoJSON. Bấm mã lô để mở bản đồ; vẽ ranh / nhập toạ độ ở hồ sơ lô.
       </p>
-      <details ?open=${rows.length <= FEW}>
+      <details ?open=${rows.length <= MAX_UNFOLDED}>
         <summary>Xem danh sách lô</summary>
         ${table(rows, share)}
       </details>

@@ -10,13 +10,13 @@ import { queryLots } from '#sanluong/lot-query/lot-query'
 import type { MergedLot } from '#sanluong/lots/core/merged-lots'
 import { round, showNumber } from '#utils/numbers'
 
-const MOST = 12
+const MAX_BARS = 12
 
 /** The largest by area; lots without a value compete like any other group. */
 const largestGroups = (lots: readonly MergedLot[], key: string) =>
   groupLots(lots, key)
     .sort((one, other) => other.ha - one.ha)
-    .slice(0, MOST)
+    .slice(0, MAX_BARS)
 
 const size = ({ ha, n }: LotGroup) => `${showNumber(ha, 2)} ha · ${n} lô`
 const short = (label: string) => (label.length > 22 ? `${label.slice(0, 21)}…` : label)
@@ -46,7 +46,7 @@ export function doughnut(lots: readonly MergedLot[], id: string, key: string, ti
       datasets: [
         {
           data: groups.map(({ ha }) => round(ha, 2)),
-          backgroundColor: CONTRAST_COLOURS.slice(0, MOST),
+          backgroundColor: CONTRAST_COLOURS.slice(0, MAX_BARS),
           borderColor: '#fff',
         },
       ],

@@ -162,9 +162,9 @@ export function areaOfLots({ chosen }: TitleDraft) {
 }
 
 /** A title may hold more than its lots, or a part of them; ten times as much is a comma that went astray. */
-const ASTRAY = 5
+const SLIP_FACTOR = 5
 /** Km between the middle of a title's land and its first lot; a large title reaches further than one lot. */
-const FAR = 5
+const FAR_KM = 5
 
 /** What is asked about once before the title is saved. */
 export function doubtsOf(form: TitleDraft) {
@@ -178,7 +178,7 @@ export function doubtsOf(form: TitleDraft) {
   if (twin && codeKey(record?.soHieu) !== number)
     doubts.push(`Sổ ${twin.soHieu} đã có trong danh sách (${twin.loCodes.length} lô).`)
   const [area, lots] = [readNumber(texts.dienTich), areaOfLots(form)]
-  if (texts.dienTich !== start.dienTich && area && lots && (area > lots * ASTRAY || area < lots / ASTRAY))
+  if (texts.dienTich !== start.dienTich && area && lots && (area > lots * SLIP_FACTOR || area < lots / SLIP_FACTOR))
     doubts.push(`Diện tích trên sổ ${showNumber(area, 2)} ha, ${chosen.size} lô đã chọn có ${showNumber(lots, 2)} ha.`)
   if (texts.toado.trim() && !boundaryOf(form))
     doubts.push(
@@ -186,6 +186,6 @@ export function doubtsOf(form: TitleDraft) {
     )
   // With its columns exchanged, or by another province's meridian, the land lies in the sea.
   const place = isBoundaryKept(form) ? undefined : placeCheck(form, outlineOf(form).latlngs)
-  if (place && place.km > FAR) doubts.push(`Ranh pháp lý: ${place.canhBao}`)
+  if (place && place.km > FAR_KM) doubts.push(`Ranh pháp lý: ${place.canhBao}`)
   return doubts
 }

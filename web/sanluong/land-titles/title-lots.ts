@@ -9,7 +9,7 @@ import { modules } from '#utils/modules'
 import { lotsUnder } from './core/title-rules'
 import { outlineOf, type TitleDraft, type TitleLot } from './title-draft'
 
-const CHIPS = 300
+const MAX_CHIPS = 300
 
 const matching = ({ lots, lotSearch }: TitleDraft) => {
   const wanted = lotSearch.trim().toLowerCase()
@@ -85,7 +85,7 @@ export function lotPicker(form: TitleDraft) {
   const { chosen } = form
   const isChosen = ({ code }: TitleLot) => chosen.has(lotKeyNow(code))
   const others = matching(form).filter((lot) => !isChosen(lot))
-  const shown = [...form.lots.filter(isChosen), ...others.slice(0, CHIPS)]
+  const shown = [...form.lots.filter(isChosen), ...others.slice(0, MAX_CHIPS)]
   return html`<fieldset class="mb-3">
     <legend class="form-label h6 k-req">Các lô thuộc sổ</legend>
     <div class="k-bar mb-2">
@@ -108,7 +108,7 @@ export function lotPicker(form: TitleDraft) {
     </div>
     <p class="form-text mt-0 mb-1" id="sd_loCount" role="status">
       ${chosen.size} lô đã
-      chọn${others.length > CHIPS ? ` · đang hiện ${CHIPS}/${others.length} lô còn lại, gõ để lọc` : ''}
+      chọn${others.length > MAX_CHIPS ? ` · đang hiện ${MAX_CHIPS}/${others.length} lô còn lại, gõ để lọc` : ''}
     </p>
     <div class="sd-lots" id="sd_loList">
       ${

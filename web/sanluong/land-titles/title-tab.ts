@@ -106,7 +106,7 @@ export const SanluongSoDatTab = {
 }
 
 const more = unroll()
-const FIRST = 8
+const MAX_NAMED = 8
 /** The kinds' colours as the theme has them for text. */
 const COLOURS: Partial<Record<string, string>> = {
   gcn: 'var(--k-c1)',
@@ -155,7 +155,7 @@ function row(title: StoredTitle, day: string) {
       ${dienTich === null ? '' : showNumber(dienTich, 2)}
     </td>
     <td class="k-wrap">
-      <b>${loCodes.length} lô</b> ${loCodes.slice(0, FIRST).join(', ')}${loCodes.length > FIRST ? '…' : ''}
+      <b>${loCodes.length} lô</b> ${loCodes.slice(0, MAX_NAMED).join(', ')}${loCodes.length > MAX_NAMED ? '…' : ''}
       ${files.length ? html`<span title="Bản scan">📎${files.length}</span>` : nothing}
     </td>
   </tr>`

@@ -8,7 +8,7 @@ import { SchemaRender } from '#sanluong/lots/lot-schema'
 import { readNumber, showNumber } from '#utils/numbers'
 import { SanluongTraCuu } from './lot-query'
 
-const MOST = 600
+const MAX_SHOWN = 600
 export const lotColumns = SchemaRender.cols('lo')
 export const fieldValue = (lot: MergedLot, key: string) => (lot as unknown as Record<string, unknown>)[key]
 
@@ -25,14 +25,14 @@ export function lotList(lots: readonly MergedLot[]) {
   }
   ${table({
     columns: shown,
-    rows: onPaper.matches ? lots : lots.slice(0, MOST),
+    rows: onPaper.matches ? lots : lots.slice(0, MAX_SHOWN),
     more,
     rest: 'lô',
     height: '70vh',
     press: ({ _code }) => SanluongTraCuu.goLo(_code),
   })}
   ${
-    lots.length > MOST && !onPaper.matches
+    lots.length > MAX_SHOWN && !onPaper.matches
       ? html`<p class="card-footer text-secondary m-0">Hiển thị 600/${lots.length} dòng — xuất Excel để xem hết.</p>`
       : nothing
   }`

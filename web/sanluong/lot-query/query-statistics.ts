@@ -10,7 +10,7 @@ import { MauDoi } from '#utils/map/team-colours'
 import { schemaField, type LotGroup, groupingField, groupLots } from './core/lot-query'
 import { lotsNow, queryTab } from './lot-query'
 
-const BARS = 18
+const MAX_BARS = 18
 
 /** Nothing when no field groups the lots. */
 export function statistics(found: readonly MergedLot[]) {
@@ -20,7 +20,7 @@ export function statistics(found: readonly MergedLot[]) {
   return html`${note(field)}
     <div class="row g-0">
       <div class="col-12 col-lg-6">${table(field, groups)}</div>
-      <div class="col-12 col-lg-6 p-3">${bars(field, groups.slice(0, BARS))}</div>
+      <div class="col-12 col-lg-6 p-3">${bars(field, groups.slice(0, MAX_BARS))}</div>
     </div>`
 }
 
@@ -90,7 +90,7 @@ function bars({ k, n: name }: SchemaField, groups: readonly LotGroup[]) {
       datasets: [
         {
           data: groups.map(({ ha }) => round(ha, 2)),
-          backgroundColor: groups.map(({ label }, at) => teamColour?.of(label) ?? CONTRAST_COLOURS[at % BARS]),
+          backgroundColor: groups.map(({ label }, at) => teamColour?.of(label) ?? CONTRAST_COLOURS[at % MAX_BARS]),
         },
       ],
     },

@@ -3,7 +3,7 @@ import type * as Clipper from 'clipper2-ts'
 import { type Outline, outlineParts, type Position, type Ring } from '#utils/map/geo'
 
 /** Lots with at most so many metres between them lie together. */
-const ROAD = 40
+const ROAD_METRES = 40
 
 let library: typeof Clipper | undefined
 
@@ -47,7 +47,7 @@ export function joinOutlines(outlines: readonly (Outline | null | undefined)[]):
     corners.push(corner)
   }
   const widen = (some: Clipper.Paths64, by: number) => inflatePaths(some, by * 100, JoinType.Miter, EndType.Polygon, 2)
-  const wide = widen(paths, ROAD / 2)
+  const wide = widen(paths, ROAD_METRES / 2)
 
   const borders = wide
     .map((path) => ({ path, size: area(path), members: [] as number[] }))
@@ -57,7 +57,7 @@ export function joinOutlines(outlines: readonly (Outline | null | undefined)[]):
     if (corner)
       borders.find(({ path }) => pointInPolygon(corner, path) !== PointInPolygonResult.IsOutside)?.members.push(index)
   return {
-    rings: widen(wide, -ROAD / 2).map((path) => [...path, path[0]!].map(position)),
+    rings: widen(wide, -ROAD_METRES / 2).map((path) => [...path, path[0]!].map(position)),
     blocks: borders.map(({ members }) => members).filter((members) => members.length),
   }
 }

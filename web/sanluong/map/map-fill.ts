@@ -18,7 +18,7 @@ import { type Colouring, colourLots, currentColouring } from './map-colouring'
 
 type Tier = 'high' | 'mid' | 'low'
 /** Lots at each end of the ranking. */
-const ENDS = 50
+const LOTS_AT_EACH_END = 50
 
 /** By lot key, for lots with a yield. Lots that are tapped no more keep their row of an earlier year: it does not count. */
 export function yieldTiers(table: Record<string, Partial<LotYieldRecord>>): Map<string, Tier> {
@@ -31,7 +31,10 @@ export function yieldTiers(table: Record<string, Partial<LotYieldRecord>>): Map<
   }
   const ranked = [...best].sort((a, b) => b[1] - a[1])
   return new Map(
-    ranked.map(([key], place) => [key, place < ENDS ? 'high' : place >= ranked.length - ENDS ? 'low' : 'mid']),
+    ranked.map(([key], place) => [
+      key,
+      place < LOTS_AT_EACH_END ? 'high' : place >= ranked.length - LOTS_AT_EACH_END ? 'low' : 'mid',
+    ]),
   )
 }
 

@@ -4,7 +4,7 @@ import { redraw, show } from '#components/screens'
 import type { LegendRow } from './lot-colours'
 
 const ID = 'slMapLegend'
-const CHIPS = 14
+const MAX_CHIPS = 14
 
 let title = ''
 let rows: LegendRow[] = []
@@ -39,8 +39,8 @@ function view() {
     ${
       folded
         ? html`<div class="sl-lg-chips">
-            ${rows.slice(0, CHIPS).map(({ color }) => html`<i style="background:${color}"></i>`)}
-            ${rows.length > CHIPS ? html`<b>+</b>` : nothing}
+            ${rows.slice(0, MAX_CHIPS).map(({ color }) => html`<i style="background:${color}"></i>`)}
+            ${rows.length > MAX_CHIPS ? html`<b>+</b>` : nothing}
           </div>`
         : html`<ul class="sl-lg-rows">
             ${rows.map((row) => html`<li>${swatch(row)}${row.label} <span>(${row.count})</span></li>`)}

@@ -20,7 +20,7 @@ import { goToLot } from './map-kpis'
 import { plotCode, lotsOnMap } from './map-plots'
 
 const BOX = 'slMapSearch'
-const MOST = 12
+const MAX_SHOWN = 12
 
 export interface FoundLot {
   code: string
@@ -84,7 +84,7 @@ export function findLots(search: string, lots = pool()): FoundLot[] {
         Number(b.lot.onMap) - Number(a.lot.onMap) ||
         compareText(a.lot.code, b.lot.code),
     )
-    .slice(0, MOST)
+    .slice(0, MAX_SHOWN)
     .map(({ lot }) => lot)
 }
 

@@ -22,10 +22,10 @@ import { setMapLayer } from './map-fill'
 import { showPlanningTheme, isPlanningTheme } from './map-planning'
 
 /** A value of fewer lots, and those after the most frequent ones, share a colour. */
-const FEWEST = 3
-const MOST = 30
+const LEAST_LOTS = 3
+const MAX_VALUES = 30
 /** Longer labels would cover the lots. */
-const LABEL = 8
+const MAX_LABEL_LENGTH = 8
 const NONE = '—'
 const OTHER = '\0'
 
@@ -61,9 +61,9 @@ export function fieldCategories(
   const counts = new Map<string, number>()
   for (const value of values) if (value) counts.set(value, (counts.get(value) ?? 0) + 1)
   const main = [...counts]
-    .filter(([, count]) => count >= FEWEST)
+    .filter(([, count]) => count >= LEAST_LOTS)
     .sort((a, b) => b[1] - a[1])
-    .slice(0, MOST)
+    .slice(0, MAX_VALUES)
     .map(([value]) => value)
   const numeric = t === 'year' || t === 'num'
   if (numeric) main.sort((a, b) => Number(a) - Number(b))
@@ -100,7 +100,7 @@ async function showField(field: SchemaField) {
     SanluongMap.setNhanLo((plot) => {
       const value = valueOf(plot)
       const text = value && label(value)
-      return text.length <= LABEL ? text : ''
+      return text.length <= MAX_LABEL_LENGTH ? text : ''
     })
   }
   fieldShown = { name: field.k, draw }

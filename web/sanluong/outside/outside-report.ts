@@ -37,8 +37,8 @@ interface MonthData {
   declared: boolean
 }
 
-const LIFETIME = 2 * 60_000
-const AT_ONCE = 4
+const MAX_AGE_MS = 2 * 60_000
+const BATCH_SIZE = 4
 /** Values that one membership filter takes. */
 const MOST_CODES = 30
 
@@ -80,12 +80,12 @@ async function readDay(day: string, codes: readonly string[]): Promise<DayRecord
 /** The whole month or nothing: a day that cannot be read fails all. */
 async function _taiThang(month: string, gardens: readonly RegisteredGarden[]): Promise<MonthData> {
   const known = kept.get(month)
-  if (known?.gardens === gardens && Date.now() - known.at < LIFETIME) return known.data
+  if (known?.gardens === gardens && Date.now() - known.at < MAX_AGE_MS) return known.data
   const codes = [...new Set(gardens.flatMap(({ ma, maWexKhac }) => [ma, normCode(ma), ...maWexKhac]))]
   const days = daysUntil(month, today())
   const read: DayRecords[] = []
-  for (let from = 0; from < days.length; from += AT_ONCE)
-    read.push(...(await Promise.all(days.slice(from, from + AT_ONCE).map((day) => readDay(day, codes)))))
+  for (let from = 0; from < days.length; from += BATCH_SIZE)
+    read.push(...(await Promise.all(days.slice(from, from + BATCH_SIZE).map((day) => readDay(day, codes)))))
   const data: MonthData = {
     month,
     days: days.length,

@@ -22,7 +22,7 @@ interface Labels {
 }
 
 /** Pixels from which a segment has room for its figure. */
-const ROOM = 26
+const FIGURE_PX = 26
 
 const bdNhan: Plugin = {
   id: 'bdNhan',
@@ -39,7 +39,7 @@ const bdNhan: Plugin = {
         const value = Number(data[at])
         if (!value || Math.abs(value) < min) continue
         const { x, y, base } = bar as unknown as { x: number; y: number; base: number }
-        if (stacked && Math.abs(x - base) < ROOM) continue
+        if (stacked && Math.abs(x - base) < FIGURE_PX) continue
         pen.fillText(showNumber(value, dec), stacked ? (x + base) / 2 : x + 4, y)
       }
     }

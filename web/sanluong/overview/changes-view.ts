@@ -13,7 +13,7 @@ import type { ChangedLot, Comparison, ListedLot } from './core/overview-rows'
 import { overviewLots, SanluongVcTong, shownChanges, overviewTab, teamName } from './overview'
 import { cardHead, codeButton } from './overview-parts'
 
-const MOST = 600
+const MAX_SHOWN = 600
 
 export function changesView() {
   const found = shownChanges()
@@ -87,7 +87,7 @@ const changed = (title: string, lots: readonly ChangedLot[], from: string, to: s
         ],
         rows: lots.flatMap((lot) => lot.thayDoi.map((change, at) => ({ lot, change, at }))),
         key: ({ lot, change }) => `${lot.code} ${change.k}`,
-        most: onPaper.matches ? undefined : MOST,
+        most: onPaper.matches ? undefined : MAX_SHOWN,
         rest: (rest) => `… và ${rest} dòng nữa — xuất Excel để xem hết.`,
         press: ({ lot }) => SanluongVcTong.goLo(lot.code, 'hientrang'),
       })}`
@@ -113,7 +113,7 @@ const listed = (title: string, note: string, lots: readonly ListedLot[]) =>
           { label: 'Đội', show: ({ doi }) => teamName(doi) },
         ],
         rows: lots,
-        most: onPaper.matches ? undefined : MOST,
+        most: onPaper.matches ? undefined : MAX_SHOWN,
         rest: 'lô',
         press: ({ code }) => SanluongVcTong.goLo(code, 'hientrang'),
       })}`

@@ -10,7 +10,7 @@ import type { ConditionRow } from './core/overview-rows'
 import { pointName, shownConditions, sourceName, overviewTab, teamName } from './overview'
 import { cardHead, lotRow } from './overview-parts'
 
-const MOST = 600
+const MAX_SHOWN = 600
 const TREES = {
   slcc: 'Cây cạo',
   slchuac: 'Chưa cạo',
@@ -73,7 +73,7 @@ const table = (rows: readonly ConditionRow[], period: string) =>
         </thead>
         <tbody>
           ${more(
-            onPaper.matches ? rows : rows.slice(0, MOST),
+            onPaper.matches ? rows : rows.slice(0, MAX_SHOWN),
             11,
             (row) =>
               lotRow(
@@ -94,7 +94,7 @@ const table = (rows: readonly ConditionRow[], period: string) =>
       </table>
     </div>
     ${
-      rows.length > MOST && !onPaper.matches
+      rows.length > MAX_SHOWN && !onPaper.matches
         ? html`<p class="card-footer text-secondary m-0">Hiển thị 600/${rows.length} dòng — xuất Excel để xem hết.</p>`
         : nothing
     }`

@@ -208,7 +208,7 @@ function changeFilters() {
 
 // ---- visits
 
-const MOST = 500
+const MAX_SHOWN = 500
 
 function visitsView() {
   const rows = shownVisits()
@@ -259,13 +259,13 @@ const more = unroll()
 const visitTable = (rows: ReturnType<typeof shownVisits>) =>
   html`${table({
     columns,
-    rows: onPaper.matches ? rows : rows.slice(0, MOST),
+    rows: onPaper.matches ? rows : rows.slice(0, MAX_SHOWN),
     more,
     rest: 'biên bản',
     press: ({ loCode }) => SanluongVcTong.goLo(loCode, 'giamsat'),
   })}
   ${
-    rows.length > MOST && !onPaper.matches
+    rows.length > MAX_SHOWN && !onPaper.matches
       ? html`<p class="card-footer text-secondary m-0">
           Hiển thị 500/${rows.length} dòng — lọc hẹp lại để xem hết, hoặc xuất Excel.
         </p>`

@@ -50,7 +50,7 @@ function faultKinds(found: readonly Pick<RuleFinding, 'faults'>[]) {
   return [...counts].sort(([, one], [, other]) => other - one)
 }
 
-const MOST = 500
+const MAX_SHOWN = 500
 
 export function openPcCheck() {
   if (!PCS.length) return notLoaded()
@@ -84,7 +84,7 @@ export function openPcCheck() {
           rows: findings,
           stack: true,
           none: '🎉 Không có phần cạo nào sai quy tắc.',
-          most: MOST,
+          most: MAX_SHOWN,
           rest: (rest) => `… và ${showNumber(rest)} dòng nữa — bấm 📥 Excel để xem hết.`,
           bodyId: 'pcCheckRows',
         })}`,

@@ -41,7 +41,7 @@ export async function readPanels(): Promise<PanelCatalog> {
 }
 
 /** Panels that are written in one transaction. */
-const TOGETHER = 50
+const BATCH_SIZE = 50
 
 const textOf = (panel: object | null | undefined) =>
   JSON.stringify(panel && Object.entries(panel).sort(([one], [other]) => (one < other ? -1 : 1)))
@@ -54,9 +54,9 @@ async function write(steps: readonly Step[], progress?: Progress) {
   const passed: string[] = []
   const lines = await SanluongAssign.prepareAssignments(steps.flatMap(({ ledger }) => ledger))
   const linesOf = new Map(steps.map((step) => [step, lines.splice(0, step.ledger.length)]))
-  for (let at = 0; at < steps.length; at += TOGETHER) {
+  for (let at = 0; at < steps.length; at += BATCH_SIZE) {
     progress?.(at, steps.length)
-    const part = steps.slice(at, at + TOGETHER)
+    const part = steps.slice(at, at + BATCH_SIZE)
     const changed = await runTransaction(db, async (transaction) => {
       const isSame = async ({ id, before }: Step['changes'][number]) => {
         const now = await transaction.get(doc(db, COL.phancao, id))

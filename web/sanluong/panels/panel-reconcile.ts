@@ -123,7 +123,7 @@ function dsShowGroup(key: Key) {
   redraw()
 }
 
-const MOST = 800
+const MAX_SHOWN = 800
 
 function table(now: Result) {
   const { heads, rows } = screenOf(now, shown)
@@ -137,7 +137,7 @@ function table(now: Result) {
       <tbody id="dsRows">
         ${capped(
           rows,
-          MOST,
+          MAX_SHOWN,
           heads.length,
           (cells) =>
             html`<tr>

@@ -333,7 +333,7 @@ export async function changePanel(
 }
 
 /** Panels that move at the same time: each waits for the server several times. */
-const AT_ONCE = 5
+const PARALLEL = 5
 
 /**
  * To the reception point of their lot, from today on or from when their tappers have them. Nobody loses his panel. A
@@ -352,7 +352,7 @@ export async function moveToLots(stray: readonly { panel: Period; lot: Lot }[]) 
       left.push({ panel, reason: reasonOf(error) })
     }
   }
-  for (let at = 0; at < stray.length; at += AT_ONCE) await Promise.all(stray.slice(at, at + AT_ONCE).map(move))
+  for (let at = 0; at < stray.length; at += PARALLEL) await Promise.all(stray.slice(at, at + PARALLEL).map(move))
   return left
 }
 

@@ -43,7 +43,7 @@ const vacantPanels = () =>
     )
 export type VacantPanel = ReturnType<typeof vacantPanels>[number]
 
-const MOST = 800
+const MAX_SHOWN = 800
 const state = { all: [] as VacantPanel[], team: '', onlyMain: false }
 
 export function openTrongList() {
@@ -120,7 +120,7 @@ function rows() {
     key: ({ id }) => id,
     rowClass: ({ loai }) => (loai === 'chinh' ? 'table-danger' : ''),
     none: '🎉 Không có phần cạo nào trống khớp lọc.',
-    most: MOST,
+    most: MAX_SHOWN,
     rest: (rest) => `… và ${showNumber(rest)} dòng nữa — bấm Excel để xem hết.`,
     bodyId: 'trongRows',
   })

@@ -10,7 +10,7 @@ import { hasLeft, type Worker } from '#records/workers'
 import { today } from '#utils/dates'
 import { byText, unaccented } from '#utils/text'
 
-const MOST = 60
+const MAX_SHOWN = 60
 
 /** Workers of the point, else of the team, else all; nobody who has left. */
 export function tappersFor(team: string, point: string): WithId<Worker>[] {
@@ -136,14 +136,16 @@ function options(offered: readonly WithId<Worker>[], typed: string, pick: (event
   >
     ${typed ? nothing : option('', html`<span class="text-secondary">— Bỏ chọn (để trống) —</span>`)}
     ${repeat(
-      found.slice(0, MOST),
+      found.slice(0, MAX_SHOWN),
       ({ id }) => id,
       ({ idnhanvien, ten_nhanvien }) => option(idnhanvien, html`<b>${ten_nhanvien || '—'}</b> (${idnhanvien})`),
     )}
     ${found.length ? nothing : html`<div class="px-3 py-1 text-secondary">Không tìm thấy công nhân khớp.</div>`}
     ${
-      found.length > MOST
-        ? html`<div class="px-3 py-1 text-secondary">… còn ${found.length - MOST} người — gõ thêm để thu hẹp.</div>`
+      found.length > MAX_SHOWN
+        ? html`<div class="px-3 py-1 text-secondary">
+            … còn ${found.length - MAX_SHOWN} người — gõ thêm để thu hẹp.
+          </div>`
         : nothing
     }
   </div>`

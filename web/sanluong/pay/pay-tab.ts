@@ -46,7 +46,7 @@ import {
 } from './pay'
 import type { TypedPrices } from './core/dated-prices'
 
-const MOST = 500
+const MAX_SHOWN = 500
 const MODES: [Mode, string][] = [
   ['pay', '💰 Bảng lương'],
   ['funds', '🏦 Quỹ theo nguồn mủ'],
@@ -60,20 +60,20 @@ function turnTo(mode: Mode) {
 }
 const whole = (value: number) => showNumber(value, 0)
 
-const NAMED = 5
+const MAX_NAMED = 5
 /** Tappers who get nothing for a day would be the first to notice. */
 function missed() {
   const { kg, points, unweighed, unlike } = payTab.missed
   const foreign = unweighed
-    .slice(0, NAMED)
+    .slice(0, MAX_NAMED)
     .map(({ ngay, idbophan, vehicleNo }) => `${showShortDay(ngay)} ${toName(idbophan)} (xe ${vehicleNo})`)
   const loads = unlike
-    .slice(0, NAMED)
+    .slice(0, MAX_NAMED)
     .map(
       ({ ngay, vehicleNo, handed, weighed }) =>
         `${showShortDay(ngay)} xe ${vehicleNo} (giao ${whole(handed)} kg, nhà máy cân ${whole(weighed)} kg)`,
     )
-  const named = points.slice(0, NAMED).map(({ ngay, idbophan, vehicleNo }) => {
+  const named = points.slice(0, MAX_NAMED).map(({ ngay, idbophan, vehicleNo }) => {
     const why = vehicleNo ? `nhà máy không nghiệm thu xe ${vehicleNo}` : 'không có phiếu giao xe'
     return `${showShortDay(ngay)} ${toName(idbophan)} (${why})`
   })
@@ -88,23 +88,23 @@ function missed() {
     points.length
       ? html`<div class="alert alert-warning py-2 mb-0" role="status">
           ${points.length} lần điểm tiếp nhận có mủ mà công nhân chưa có lương:
-          ${named.join('; ')}${points.length > NAMED ? ' …' : '.'} Sửa phiếu giao ở trạm cân rồi tính lại.
+          ${named.join('; ')}${points.length > MAX_NAMED ? ' …' : '.'} Sửa phiếu giao ở trạm cân rồi tính lại.
         </div>`
       : nothing
   }${
     unweighed.length
       ? html`<div class="alert alert-warning py-2 mb-0" role="status">
           ${unweighed.length} lần xe chở mủ nước của điểm không có phiếu cân mủ nước ngày đó:
-          ${foreign.join('; ')}${unweighed.length > NAMED ? ' …' : '.'} Mủ ấy đang tính cho các điểm khác cùng xe. Xem
-          phiếu cân có ghi nhầm điểm không, sửa ở trạm cân rồi tính lại.
+          ${foreign.join('; ')}${unweighed.length > MAX_NAMED ? ' …' : '.'} Mủ ấy đang tính cho các điểm khác cùng xe.
+          Xem phiếu cân có ghi nhầm điểm không, sửa ở trạm cân rồi tính lại.
         </div>`
       : nothing
   }${
     unlike.length
       ? html`<div class="alert alert-warning py-2 mb-0" role="status">
           ${unlike.length} lần nhà máy cân mủ nước của xe khác hẳn số các điểm đã giao:
-          ${loads.join('; ')}${unlike.length > NAMED ? ' …' : '.'} Mủ sang xe khác dọc đường hoặc ghi nhầm xe đang tính
-          cho các điểm của xe chở về. Sửa xe và chuyến trên phiếu giao ở trạm cân rồi tính lại.
+          ${loads.join('; ')}${unlike.length > MAX_NAMED ? ' …' : '.'} Mủ sang xe khác dọc đường hoặc ghi nhầm xe đang
+          tính cho các điểm của xe chở về. Sửa xe và chuyến trên phiếu giao ở trạm cân rồi tính lại.
         </div>`
       : nothing
   }`
@@ -281,7 +281,7 @@ function payView() {
                 },
               ],
               rows,
-              most: MOST,
+              most: MAX_SHOWN,
               rest: (rest) => `… và ${rest} nữa — lọc để xem hết.`,
               none: empty(
                 payTab.list ? 'Không có CN khớp lọc.' : 'Bấm “🧮 Tính lương”.',

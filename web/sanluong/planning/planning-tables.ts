@@ -65,7 +65,7 @@ export const projectTable = (rows: readonly PlanningLink[]) =>
     </div>`,
   )
 
-const ROWS = 800
+const MAX_SHOWN = 800
 const more = unroll()
 
 const lots: PlainColumn<PlanningLink>[] = [
@@ -104,7 +104,7 @@ export function byLot(rows: readonly PlanningLink[]) {
     html`<div class="card">
         ${table({
           columns: lots,
-          rows: onPaper.matches ? all : all.slice(0, ROWS),
+          rows: onPaper.matches ? all : all.slice(0, MAX_SHOWN),
           more,
           rest: 'lô',
           rowClass: ({ laConLai }) => (laConLai ? 'table-success' : ''),
@@ -113,8 +113,8 @@ export function byLot(rows: readonly PlanningLink[]) {
         })}
       </div>
       ${
-        all.length > ROWS && !onPaper.matches
-          ? html`<p class="form-text">Hiển thị ${ROWS}/${all.length} dòng — xuất Excel để xem hết.</p>`
+        all.length > MAX_SHOWN && !onPaper.matches
+          ? html`<p class="form-text">Hiển thị ${MAX_SHOWN}/${all.length} dòng — xuất Excel để xem hết.</p>`
           : nothing
       }`,
   )

@@ -63,7 +63,7 @@ interface Table {
 }
 
 /** Operations in one commit. */
-const TOGETHER = 400
+const BATCH_SIZE = 400
 const NONE = '[]'
 const tones = { ok: 'text-success', warn: 'text-warning-emphasis', bad: 'text-danger', '': '' }
 
@@ -254,7 +254,7 @@ async function save({ blocks }: Table) {
     return { block, record }
   })
   try {
-    for (let at = 0; at < records.length; at += TOGETHER) await store(records.slice(at, at + TOGETHER))
+    for (let at = 0; at < records.length; at += BATCH_SIZE) await store(records.slice(at, at + BATCH_SIZE))
   } catch (error) {
     console.error('[DiemTN]', error)
     notify(

@@ -200,13 +200,13 @@ const plan = (value: number | null | undefined, label: string) => {
 }
 /** What a phone shows of the figures, by their places: the dry rubber of each kind, of the period and of the year. */
 const phoneLabels: Record<number, string> = { 2: 'Nước', 4: 'Chén', 6: 'Dây', 8: 'Đông', 9: 'kg khô', 10: 'Lũy kế năm' }
-const PERIOD = 9
+const PERIOD_COLUMN = 9
 
 function line(row: ReportRow, number: unknown, name = row.ten) {
   const values = rowFigures(row)
   const figure = (value: number | null | undefined, at: number) =>
     html`<td
-      class="k-num ${at === PERIOD ? 'k-lead' : phoneLabels[at] && value ? '' : 'k-off'}"
+      class="k-num ${at === PERIOD_COLUMN ? 'k-lead' : phoneLabels[at] && value ? '' : 'k-off'}"
       data-label=${phoneLabels[at] ?? nothing}
     >
       ${showNumber(value || null, 2)}

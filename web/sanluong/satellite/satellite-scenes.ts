@@ -18,7 +18,7 @@ const CATALOGUE = {
     'https://planetarycomputer.microsoft.com/api/data/v1/item/tiles/WebMercatorQuad/{z}/{x}/{y}@1x?collection=sentinel-2-l2a&item={item}&assets=visual&asset_bidx=visual%7C1%2C2%2C3&nodata=0&format=png',
 }
 
-const SPAN = 200 * 86_400_000
+const SPAN_MS = 200 * 86_400_000
 
 /** The public catalogue; an embedded back end answers in its place. */
 const catalogue = {
@@ -46,7 +46,7 @@ async function search(): Promise<SceneDay[]> {
     JSON.stringify({
       collections: ['sentinel-2-l2a'],
       bbox: [bounds.getWest(), bounds.getSouth(), bounds.getEast(), bounds.getNorth()],
-      datetime: `${utcDay(now - SPAN)}T00:00:00Z/${utcDay(now)}T23:59:59Z`,
+      datetime: `${utcDay(now - SPAN_MS)}T00:00:00Z/${utcDay(now)}T23:59:59Z`,
       query: { 'eo:cloud_cover': { lt: 30 } },
       limit: 200,
     }),

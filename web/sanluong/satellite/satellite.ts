@@ -15,7 +15,7 @@ import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { openScenes, pictureShown } from './satellite-scenes'
 import { endingTheme } from './satellite-theme'
 
-const FRESH = 30 * 60_000
+const MAX_AGE_MS = 30 * 60_000
 
 interface Held {
   lots: Map<string, LotCanopy>
@@ -38,7 +38,7 @@ async function read(): Promise<Held> {
 }
 
 async function nap(force = false) {
-  if (held && !force && Date.now() - held.at < FRESH) return held
+  if (held && !force && Date.now() - held.at < MAX_AGE_MS) return held
   running ??= read().finally(() => (running = undefined))
   held = await running
   return held

@@ -17,8 +17,8 @@ import { notify } from '#utils/notify'
 import { byText, compareText } from '#utils/text'
 
 /** Entries of one reading: those with the earliest days of the slips. */
-const MOST = 3000
-const DRAWN = 500
+const MAX_READ = 3000
+const MAX_SHOWN = 500
 const COLUMNS = 9
 
 const page = {
@@ -44,13 +44,13 @@ export async function loadAuditLog() {
       source === 'thumua'
         ? [PURCHASE_LOG, (entry: object) => purchaseRow(entry as PurchaseLogEntry)]
         : [STATION_LOG, (entry: object) => stationRow(entry as StationLogEntry)]
-    const range = query(collection(db, name), where('ngay', '>=', from), where('ngay', '<=', to), limit(MOST))
+    const range = query(collection(db, name), where('ngay', '>=', from), where('ngay', '<=', to), limit(MAX_READ))
     const { docs } = await getDocsFromServer(range)
     const rows = docs
       .map((one) => rowOf(one.data()))
       .filter((row) => row !== null)
       .sort((a, b) => (a.editedAt < b.editedAt ? 1 : a.editedAt > b.editedAt ? -1 : 0))
-    return { rows, cut: docs.length === MOST, by: rows.some(({ by }) => by === page.by) ? page.by : '' }
+    return { rows, cut: docs.length === MAX_READ, by: rows.some(({ by }) => by === page.by) ? page.by : '' }
   })
 }
 
@@ -85,7 +85,8 @@ export async function auditLogExport() {
     Máy: row.machine,
   }))
   await saveSheet(sheet, 'NhatKySuaXoa', `Nhat_ky_sua_xoa_${page.from}_${page.to}.xlsx`)
-  if (page.cut) notify(`Tệp chưa đủ: chỉ đọc được ${MOST} log đầu. Hãy thu hẹp khoảng ngày rồi xuất lại.`, 'warning')
+  if (page.cut)
+    notify(`Tệp chưa đủ: chỉ đọc được ${MAX_READ} log đầu. Hãy thu hẹp khoảng ngày rồi xuất lại.`, 'warning')
 }
 
 const line = (row: LogRow) =>
@@ -122,7 +123,7 @@ function body(rows: readonly LogRow[]) {
     ? html`<tr>
         <td colspan=${COLUMNS} class="k-wrap"><div class="text-center py-3">${note}</div></td>
       </tr>`
-    : capped(rows, DRAWN, COLUMNS, line)
+    : capped(rows, MAX_SHOWN, COLUMNS, line)
 }
 
 const field = (id: string, label: string, content: unknown) =>
@@ -211,7 +212,7 @@ export function view() {
       <span id="logCount" role="status"
         >${rows.length ? `${rows.length} log · ${rows.length - gone} sửa · ${gone} xóa` : nothing}</span
       >
-      ${page.cut && rows.length ? html`<span class="text-danger">— chỉ đọc được ${MOST} log đầu, hãy thu hẹp khoảng ngày.</span>` : nothing}
+      ${page.cut && rows.length ? html`<span class="text-danger">— chỉ đọc được ${MAX_READ} log đầu, hãy thu hẹp khoảng ngày.</span>` : nothing}
       ${busyButton('📥 Xuất Excel', auditLogExport, { look: 'btn btn-outline-secondary k-push', busy: 'Đang xuất…' })}
     </div>
     <div class="card">

@@ -14,7 +14,7 @@ import { type ParsedTracking, readTracking } from './core/tracking-sheet'
 let parsed: ParsedTracking | undefined
 
 /** A document holds a megabyte. */
-const LARGEST = 1_000_000
+const MAX_BYTES = 1_000_000
 
 export const SanluongTdImport = {
   COL: YIELD_TRACKING,
@@ -50,7 +50,7 @@ export const SanluongTdImport = {
       updatedBy: me.id,
       nguon: 'theodoi-sl',
     }
-    if (JSON.stringify(record).length > LARGEST) throw new Error('File có quá nhiều lô để lưu trong một năm.')
+    if (JSON.stringify(record).length > MAX_BYTES) throw new Error('File có quá nhiều lô để lưu trong một năm.')
     // Without a network it fails at once, instead of waiting for one.
     await runTransaction(db, async (transaction) => {
       transaction.set(doc(db, YIELD_TRACKING, String(nam)), record, { merge: true })

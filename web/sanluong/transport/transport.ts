@@ -18,10 +18,10 @@ import {
   type TransportSummary,
 } from './core/transport-rules'
 
-const LIFETIME = 10 * 60_000
+const MAX_AGE_MS = 10 * 60_000
 /** Trucks of the month's last days are poured into tanks of the next one, and the other way round. */
-const AROUND = 5
-const MONTHS = 18
+const DAYS_AROUND = 5
+const MONTHS_BACK = 18
 
 const kept = new Map<string, { at: number; source: MonthSource }>()
 
@@ -39,7 +39,7 @@ export const transportTab = {
 /** This month and those before it, newest first; the summary is made at a month's end, so it is the last one at first. */
 function monthOptions(day = today()) {
   const now = day.slice(0, 7)
-  const months = Array.from({ length: MONTHS }, (_, back) => addMonths(now, -back))
+  const months = Array.from({ length: MONTHS_BACK }, (_, back) => addMonths(now, -back))
   return {
     options: months.map((value) => ({ value, label: showMonth(value) })),
     chosen: Number(day.slice(8)) >= 10 ? now : months[1]!,
@@ -48,15 +48,15 @@ function monthOptions(day = today()) {
 
 async function fetchMonth(month: string, force = false): Promise<MonthSource> {
   const known = kept.get(month)
-  if (known && !force && Date.now() - known.at < LIFETIME) return known.source
+  if (known && !force && Date.now() - known.at < MAX_AGE_MS) return known.source
   const [trucks, tanks] = await Promise.all([
     readMany<HarvestRecord>(collection(db, HARVEST), [
       ['month', '==', month],
       ['source', '==', 'WEX'],
     ]),
     readMany<BlendingTank>(collection(db, BLENDING), [
-      ['date', '>=', addDays(`${month}-01`, -AROUND)],
-      ['date', '<=', addDays(lastDay(month), AROUND)],
+      ['date', '>=', addDays(`${month}-01`, -DAYS_AROUND)],
+      ['date', '<=', addDays(lastDay(month), DAYS_AROUND)],
     ]),
   ])
   const source: MonthSource = {

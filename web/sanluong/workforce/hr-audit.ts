@@ -12,7 +12,7 @@ import { collection, db, getDocsFromServer, limit, orderBy, query } from '#utils
 import { publish } from '#utils/modules'
 import { mayGrantHr } from './hr-access'
 
-const LATEST = 200
+const MAX_READ = 200
 
 const labels: Record<string, string> = {
   hr_grant: '➕ Cấp quyền HR',
@@ -56,7 +56,7 @@ export async function openHrAudit() {
   let content: unknown = 'Đang tải…'
   openDialog({ id: 'hrAuditOv', title: '📜 Nhật ký nhân sự', size: 'xl', guard: false, body: () => content })
   try {
-    const latest = query(collection(db, AUDIT_LOG), orderBy('at', 'desc'), limit(LATEST))
+    const latest = query(collection(db, AUDIT_LOG), orderBy('at', 'desc'), limit(MAX_READ))
     const [{ docs }] = await Promise.all([
       getDocsFromServer(latest),
       loadPeople({ again: false }).catch((error: unknown) => console.warn('[people]', error)),

@@ -19,7 +19,7 @@ import { byText } from '#utils/text'
 import { grantsByAccount } from './core/hr-grants'
 import { mayGrantHr, hrGrants, hrAccessRef, rereadHrAccess } from './hr-access'
 
-const MOST = 50
+const MAX_SHOWN = 50
 
 type Change = (grant: HrGrant | undefined) => HrGrant | undefined
 
@@ -140,7 +140,7 @@ function person(user: AccountHolder) {
 }
 
 function _renderHrPerm() {
-  const { search, users } = grantees('hrPerm', MOST, ({ id }) => !!hrGrants[id])
+  const { search, users } = grantees('hrPerm', MAX_SHOWN, ({ id }) => !!hrGrants[id])
   if (!users.length)
     return search ? 'Không tìm thấy người dùng.' : 'Chưa cấp cho ai. Gõ tên/mã người dùng để tìm và cấp quyền.'
   return repeat(users, ({ id }) => id, person)

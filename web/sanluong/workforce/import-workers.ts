@@ -30,7 +30,7 @@ import { nextWorkerCodes, CodeTaken, createWorkers, freeWorkerCodes, hasWeighing
 import { unitChoices, pointChoices } from './register'
 import { countWorkerRecords } from './worker-history'
 
-const MOST = 200
+const MAX_SHOWN = 200
 const NAMESAKE = 'Là người khác cùng tên thì ghi ngày sinh vào file, hoặc thêm từng người.'
 
 /** Codes of the last import of this page's life, in the order of its rows. */
@@ -181,7 +181,7 @@ function renderImpPreview(state: Import) {
         { label: 'Quê quán', show: ({ que }) => que, long: true },
       ],
       rows: lines,
-      most: MOST,
+      most: MAX_SHOWN,
       height: '40vh',
     })}`
 }

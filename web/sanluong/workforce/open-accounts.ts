@@ -4,7 +4,7 @@ import { CatalogCache } from '#utils/lists/catalog-cache'
 import { db } from '#utils/db'
 import { codeKey } from '#utils/text'
 
-const NAMED = 5
+const MAX_NAMED = 5
 
 /** In words; '' for most, and where the accounts cannot be read. */
 export async function stillOpenAccounts(codes: readonly string[]): Promise<string> {
@@ -12,7 +12,7 @@ export async function stillOpenAccounts(codes: readonly string[]): Promise<strin
   const wanted = new Set(codes.map(codeKey))
   const people = await CatalogCache.list<Personnel>(db, PERSONNEL).catch(() => [])
   const open = people.filter((one) => isEmployed(one) && hasAccount(one) && wanted.has(codeKey(employeeNumber(one))))
-  const names = open.slice(0, NAMED).map((one) => `${nameOfPerson(one)} (${employeeNumber(one)})`)
+  const names = open.slice(0, MAX_NAMED).map((one) => `${nameOfPerson(one)} (${employeeNumber(one)})`)
   if (!open.length) return ''
-  return `Tài khoản của ${names.join(', ')}${open.length > NAMED ? ` và ${open.length - NAMED} người nữa` : ''} vẫn đăng nhập được sau ngày nghỉ việc: ghi nghỉ việc cả ở trang Nhân sự.`
+  return `Tài khoản của ${names.join(', ')}${open.length > MAX_NAMED ? ` và ${open.length - MAX_NAMED} người nữa` : ''} vẫn đăng nhập được sau ngày nghỉ việc: ghi nghỉ việc cả ở trang Nhân sự.`
 }

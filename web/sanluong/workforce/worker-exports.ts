@@ -20,7 +20,7 @@ import { personnelFileId } from './core/worker-codes'
 import { maySeePersonalData, isInHrScope, hasHrGrant, myHrGrant } from './hr-access'
 
 /** Private parts that are read at once. */
-const TOGETHER = 20
+const BATCH_SIZE = 20
 
 /** What the buttons read while they work. */
 export const exporting = { files: '', personal: '' }
@@ -107,11 +107,11 @@ Tiếp tục?`
     const ids = ws.map(({ idnhanvien }) => personnelFileId(idnhanvien)).filter((id) => files.has(id))
     const parts = new Map<string, PrivatePart>()
     // A part that cannot be read ends the export: its cells would say that there is nothing.
-    for (let at = 0; at < ids.length; at += TOGETHER) {
-      const group = ids.slice(at, at + TOGETHER)
+    for (let at = 0; at < ids.length; at += BATCH_SIZE) {
+      const group = ids.slice(at, at + BATCH_SIZE)
       const read = await readDocuments<PrivatePart>(group.map((id) => doc(db, COL_HR.nhansu, id, PII_SUB, PII_DOC)))
       group.forEach((id, place) => read[place] && parts.set(id, read[place]))
-      say('personal', `⏳ ${Math.min(at + TOGETHER, ids.length)}/${ids.length}…`)
+      say('personal', `⏳ ${Math.min(at + BATCH_SIZE, ids.length)}/${ids.length}…`)
     }
     // No file without its entry in the log.
     const entry = auditEntry('pii_view', { export: true, count: ws.length, withPii: ids.length })

@@ -147,13 +147,13 @@ export async function mergeWorkerStart(id: string) {
 }
 
 /** Days back in which two of one name are looked for at work. */
-const LATELY = 60
+const DAYS_BACK = 60
 /** What speaks for two people of one name: nothing takes their latex and pay apart again. */
 async function differences(keep: Worker, drop: Worker): Promise<string[]> {
   const both = [keep, drop]
   const [born, other] = both.map(({ ngay_sinh }) => dayOf(ngay_sinh))
   const codes = both.map(({ idnhanvien }) => idnhanvien)
-  const lately = [where('idnhanvien', 'in', codes), where('ngay', '>=', addDays(today(), -LATELY))]
+  const lately = [where('idnhanvien', 'in', codes), where('ngay', '>=', addDays(today(), -DAYS_BACK))]
   const { docs } = await getDocsFromServer(query(collection(db, COL.weighings), ...lately))
   const [days, others] = codes.map(
     (code) =>
@@ -162,7 +162,7 @@ async function differences(keep: Worker, drop: Worker): Promise<string[]> {
   const common = [...days!].filter((day) => others!.has(day)).length
   return [
     born && other && born !== other ? `Ngày sinh khác nhau: ${showDay(born)} và ${showDay(other)}.` : '',
-    common ? `Trong ${LATELY} ngày gần đây cả hai cùng có phiếu cân ở ${common} ngày.` : '',
+    common ? `Trong ${DAYS_BACK} ngày gần đây cả hai cùng có phiếu cân ở ${common} ngày.` : '',
   ].filter(Boolean)
 }
 

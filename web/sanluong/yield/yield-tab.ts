@@ -138,7 +138,7 @@ function suggest() {
   redraw()
 }
 
-const MOST = 3000
+const MAX_SHOWN = 3000
 /** Lots and workers of the chosen team and point. */
 const suggestions = () =>
   guard([unitFilter.team, unitFilter.point, yieldTab.lots, catalogVersion], () => {
@@ -155,7 +155,7 @@ const suggestions = () =>
           [ten_congnhan || workerName(id) || id, `CN ${id} · ${toName(idbophan)}`] as const,
       ),
     ]
-    return inParts(all.slice(0, MOST), (some) =>
+    return inParts(all.slice(0, MAX_SHOWN), (some) =>
       some.map(([value, label]) => html`<option value=${value}>${label}</option>`),
     )
   })

@@ -36,7 +36,7 @@ import {
 type Person = Personnel & { id: string }
 
 const SEARCH = 'adminPersonnelSearch'
-const SHORTEST = 6
+const LEAST_LENGTH = 6
 
 const people = { rows: [] as Person[], factory: '', state: 'quiet' as ReadingState }
 
@@ -205,7 +205,7 @@ async function tellWhatStays(person: Person, department?: string) {
 
 async function add(fields: Personnel, username: string, password: string) {
   if (!username) return tellWrong(form!, 'username', 'Vui lòng nhập tên đăng nhập')
-  if (password.length < SHORTEST) return tellWrong(form!, 'password', 'Mật khẩu phải có ít nhất 6 ký tự')
+  if (password.length < LEAST_LENGTH) return tellWrong(form!, 'password', 'Mật khẩu phải có ít nhất 6 ký tự')
   const same = query(collection(db, PERSONNEL), where('username', '==', username), limit(1))
   const taken = await getDocs(same).catch((error: unknown) => console.warn('[people]', error)) // the account tells
   if (taken?.size) return tellWrong(form!, 'username', 'Username đã tồn tại!')

@@ -32,7 +32,7 @@ import { requireAdmin, isFactoryAdmin, tellFailed, mayAdminister } from './share
 type Person = Personnel & { id: string }
 
 const SEARCH = 'factoryPermSearch'
-const MOST = 50
+const MAX_SHOWN = 50
 
 let users: Person[] = []
 let state: 'loading' | 'ready' | 'failed' = 'loading'
@@ -152,7 +152,8 @@ export const rightsBadge = (person: Person) => {
 
 function found(): Person[] {
   const search = typed(SEARCH)
-  if (search) return users.filter((one) => matchesQuery(search, nameOfPerson(one), one.email, one.id)).slice(0, MOST)
+  if (search)
+    return users.filter((one) => matchesQuery(search, nameOfPerson(one), one.email, one.id)).slice(0, MAX_SHOWN)
   return users.filter(
     (one) => SxPerm.getUser(one.id) || organisation.managers[one.id]?.length || SxPerm.isSuperAdminUser(one),
   )

@@ -128,9 +128,9 @@ function _bcEval(day: string, pressed: Pressed = new Map()): ClosingOfDay | unde
 // ---- what is stored of it
 
 type State = Pick<ShiftSchedule, 'banhChot' | 'banhChotNgay'> & { at: number }
-const FRESH = 60_000
+const MAX_AGE_MS = 60_000
 /** Between two writes of a page for one day. */
-const APART = 20_000
+const WRITE_GAP_MS = 20_000
 
 const states = new Map<string, State>()
 const reading = new Map<string, Promise<State | undefined>>()
@@ -163,7 +163,7 @@ async function readState(id: string): Promise<State | undefined> {
 function _bcLoad(day: string, again = false): Promise<State | undefined> {
   const id = idOf(day)
   const known = states.get(id)
-  if (known && !again && Date.now() - known.at < FRESH) return Promise.resolve(known)
+  if (known && !again && Date.now() - known.at < MAX_AGE_MS) return Promise.resolve(known)
   const read = reading.get(id) ?? readState(id)
   reading.set(id, read)
   return read
@@ -181,7 +181,7 @@ async function _bcSync(day: string, closing: ClosingOfDay) {
   const [id, group] = [idOf(day), groupHere()]
   if (!states.has(id) || !group || writing.has(id) || isBehind() || !SxPerm.can('mes', 'edit', 'epbanh')) return
   if (!closingChanges(storedOf(day), closing, countedNow())) return
-  const wait = (written.get(id) ?? 0) + APART - Date.now()
+  const wait = (written.get(id) ?? 0) + WRITE_GAP_MS - Date.now()
   if (wait > 0) {
     later ??= setTimeout(() => {
       later = undefined
@@ -248,7 +248,7 @@ onChanged('countedBales', _bcGhiSuaSauChot)
 
 /** Reads and writes what is due; runs with each drawing. */
 function keepUp(day: string, closing: ClosingOfDay | undefined) {
-  if (Date.now() - (asked.get(idOf(day)) ?? 0) > FRESH) void _bcLoad(day, true)
+  if (Date.now() - (asked.get(idOf(day)) ?? 0) > MAX_AGE_MS) void _bcLoad(day, true)
   else if (closing) void _bcSync(day, closing)
 }
 
@@ -306,7 +306,7 @@ function again() {
 
 function strip() {
   // Shifts end while nobody touches the page.
-  timer ??= setInterval(again, FRESH)
+  timer ??= setInterval(again, MAX_AGE_MS)
   const day = processing.date
   if (!day || !groupHere()) return nothing
   if (!weekRead() && !weekFailed()) void loadWeekSheets()

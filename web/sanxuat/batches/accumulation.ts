@@ -21,7 +21,7 @@ import { onChanged } from '#utils/news'
 
 const BOX = 'coagAccumulationCard'
 /** Kilograms that fill a trough. */
-const TROUGH = 3700
+const TROUGH_KG = 3700
 
 /** For a batch that is deleted: its froth with a minus. A failure is only logged. */
 export async function accumulateNow(factory: string, lineGroup: string, kg: number, user?: Person) {
@@ -61,7 +61,7 @@ function view() {
   const shown = storedHere()
   if (!shown || !(shown.totalKl > 0)) return nothing
   const { totalKl, status, lineGroup, updatedAt } = shown
-  const target = fieldAmount('paramKLMoiMuong') || TROUGH
+  const target = fieldAmount('paramKLMoiMuong') || TROUGH_KG
   const percent = Math.min(100, Math.round((totalKl / target) * 100))
   const full = status === 'day' || totalKl >= target
   return html`<div class="card mb-3">

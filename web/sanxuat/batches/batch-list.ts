@@ -27,7 +27,7 @@ declare module '#utils/news' {
 }
 
 const MOST_BATCHES = 800
-const PIECE = 175
+const BATCH_SIZE = 175
 /** A large factory makes some 1,400 a year. */
 const MOST_OF_DAYS = 2000
 const EARLIEST = '2000-01-01'
@@ -35,7 +35,7 @@ const EARLIEST = '2000-01-01'
 export const FIRST_BATCHES = 100
 
 /** A workbook waits so long for the older ones, ms. */
-const PATIENCE = 15_000
+const TIMEOUT_MS = 15_000
 
 /** A clock may run ahead. */
 const MINUTE = 60_000
@@ -128,10 +128,10 @@ async function readOlder() {
   const order = { orderBy: [{ field: { fieldPath: 'createdAt' }, direction: 'DESCENDING' }] }
   const ofFactory = [['factory', '==', factory()]] as const
   const rows: ProductionBatch[] = []
-  for (let from = FIRST_BATCHES; from < MOST_BATCHES; from += PIECE) {
-    const piece = await readWhole(all(), ofFactory, { ...order, offset: from, limit: PIECE })
+  for (let from = FIRST_BATCHES; from < MOST_BATCHES; from += BATCH_SIZE) {
+    const piece = await readWhole(all(), ofFactory, { ...order, offset: from, limit: BATCH_SIZE })
     for (const { id, data } of piece) rows.push({ ...data, id } as ProductionBatch)
-    if (piece.length < PIECE) break
+    if (piece.length < BATCH_SIZE) break
     await whenIdle(500)
   }
   return { rows, problem: '' }
@@ -263,7 +263,7 @@ async function olderBatches() {
 }
 
 export async function exportBatches() {
-  await Promise.race([allBatches, new Promise((done) => setTimeout(done, PATIENCE))]) // without a network: what is here
+  await Promise.race([allBatches, new Promise((done) => setTimeout(done, TIMEOUT_MS))]) // without a network: what is here
   let older: ProductionBatch[] = []
   let isWhole = !olderComing && !olderMissing
   if (isWhole)

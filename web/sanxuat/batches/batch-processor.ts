@@ -98,7 +98,7 @@ const actor = () => me.id || null
 // ---- tanks
 
 /** How long the tanks of a day serve, in ms. */
-const FRESH = 20_000
+const MAX_AGE_MS = 20_000
 
 /** When somebody last wrote a tank: nothing that was read before counts. */
 let invalidated = 0
@@ -111,7 +111,7 @@ onChanged('tanks', () => {
 /** With other days' tanks among them. */
 async function readTanks(day: string): Promise<Tank[]> {
   const store = modules.EudrBlending
-  const known = await store?.ensureDay(day, Math.max(invalidated, Date.now() - FRESH)).then(
+  const known = await store?.ensureDay(day, Math.max(invalidated, Date.now() - MAX_AGE_MS)).then(
     () => [...store.getItems()],
     () => undefined,
   )
@@ -126,7 +126,7 @@ async function readTanks(day: string): Promise<Tank[]> {
 
 function tanksOf(day: string): Promise<Tank[]> {
   const before = readings.get(day)
-  if (before && Date.now() - before.began < FRESH) return before.tanks
+  if (before && Date.now() - before.began < MAX_AGE_MS) return before.tanks
   const reading = { began: Date.now(), tanks: readTanks(day) }
   readings.set(day, reading)
   reading.tanks.catch(() => readings.get(day) === reading && readings.delete(day))

@@ -374,13 +374,13 @@ function troughRow(row: number, doubles: ReadonlySet<number>, used: ReturnType<t
 }
 
 /** From here on the rows stand in two tables side by side. */
-const SPLIT = 6
+const MAX_ROWS_IN_ONE_TABLE = 6
 
 function block() {
   const used = getOtherHoChannelFill()
   const { doubles, warning } = validateMuongDuplicate(used)
   const mine = new Map([...used].filter(([trough]) => doubles.has(trough)))
-  const half = rowCount() > SPLIT ? Math.ceil(rowCount() / 2) : rowCount()
+  const half = rowCount() > MAX_ROWS_IN_ONE_TABLE ? Math.ceil(rowCount() / 2) : rowCount()
   const tables = [rows().slice(0, half), rows().slice(half)].filter(({ length }) => length)
   return html`<div class="d-grid gap-2">
     <div class="k-bar align-items-center" id="muongRangeBuilder">

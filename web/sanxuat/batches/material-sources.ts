@@ -13,7 +13,7 @@ import { db, doc, getDoc, getDocFromServer } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { QCache } from '#sanxuat/qcache'
 
-const FRESH = 300_000
+const MAX_AGE_MS = 300_000
 const FACTORS = 'sanxuat_tsc_drc_factors'
 
 const kept = deviceValue<MaterialSource[]>(MATERIAL_SOURCES)
@@ -23,7 +23,7 @@ let factors: Required<TscFactors> = { default: USUAL_TSC_FACTOR, bySource: {}, .
 /** The list that laboratory, factory and traceability share. Fails only when nobody knows any. */
 export async function loadSources(): Promise<readonly MaterialSource[]> {
   try {
-    const stored = await QCache.get('sx:matSources', FRESH, async () =>
+    const stored = await QCache.get('sx:matSources', MAX_AGE_MS, async () =>
       (await getDoc(doc(db, MATERIAL_SOURCES, 'default'))).data(),
     )
     const list = (stored as { sources?: MaterialSource[] } | undefined)?.sources

@@ -301,7 +301,7 @@ const newNumbers = () =>
     .flatMap(({ stored, blank, trolleyNo }) => (stored || blank ? [] : `#${trolleyNo}`))
     .join(', ')
 
-const TRIES = 5
+const MAX_TRIES = 5
 
 export async function saveCampaigns(): Promise<void> {
   if (!SxPerm.guard('mes', 'edit', 'say')) return
@@ -314,7 +314,7 @@ export async function saveCampaigns(): Promise<void> {
 async function store(): Promise<void> {
   const [sheet, mine, numbers] = [typed(), campaignDraft(), newNumbers()]
   const returned: string[] = []
-  for (let tries = TRIES; tries; tries--) {
+  for (let tries = MAX_TRIES; tries; tries--) {
     takeOthers()
     returned.push(...takeBack(), ...dropTwice())
     leave(problems().map((what) => `Chưa lưu: ${what}.`))

@@ -22,7 +22,7 @@ export interface BalanceData {
 }
 
 /** So long one read serves all cells that are drawn, in ms. */
-const FRESH = 10_000
+const MAX_AGE_MS = 10_000
 const KEY = 'nganBal:'
 
 async function lotsOf(factory: string) {
@@ -41,7 +41,7 @@ let latest: BalanceData | undefined
 /** Fails when lots or records cannot be read: a compartment would look as if nothing had been packed from it. */
 export const loadCompartmentBalances = (): Promise<BalanceData> => {
   const fac = modules.currentFactory ?? ''
-  return QCache.get(KEY + fac, FRESH, async () => {
+  return QCache.get(KEY + fac, MAX_AGE_MS, async () => {
     const [lots, recs, haoHutMax] = await Promise.all([lotsOf(fac), LineRecordProcessor.loadRecords(fac), limits()])
     return (latest = { at: Date.now(), fac, lots, recs, cfg: { haoHutMax } })
   })

@@ -57,7 +57,7 @@ export const campaignsOfCompartment = (key: string) =>
 // ---- shifts
 
 /** A day without a plan is asked for again after this, ms. */
-const AGAIN = 30_000
+const RETRY_MS = 30_000
 const withoutPlan = new Map<string, number>()
 
 /** The shifts of a production day; undefined while the plan is being read: the page is drawn again then. */
@@ -67,7 +67,7 @@ export function shiftsOfDay(day: string): readonly CountedShift[] | undefined {
   const shifts = productionShiftsNow(line, day)
   const key = `${modules.currentFactory}|${day}`
   if (!shifts || shifts.length) withoutPlan.delete(key)
-  else if (Date.now() - (withoutPlan.get(key) ?? Infinity) > AGAIN) {
+  else if (Date.now() - (withoutPlan.get(key) ?? Infinity) > RETRY_MS) {
     withoutPlan.delete(key)
     readShiftsAgain(day)
     return shiftsOfDay(day)

@@ -20,7 +20,7 @@ import { saveCrumbing, troubles } from './crumbing-save'
 import { trolleyChanges, trolleyTable } from './crumbing-trolleys'
 
 const mayWrite = () => mayAt('taohat')('edit')
-const NAMED = 25
+const MAX_NAMED = 25
 
 /** "12–14, 20" */
 function showNumbers(numbers: readonly number[]) {
@@ -68,14 +68,14 @@ function troughRow(row: CrumbingRow, at: number) {
 
 function missingCounts(line: string, rows: readonly CrumbingRow[]) {
   const missing = rows.filter((row) => row.missing)
-  const named = missing.slice(0, NAMED).map(({ muong }) => `M${muong}`)
+  const named = missing.slice(0, MAX_NAMED).map(({ muong }) => `M${muong}`)
   return html`<div
     id="thMissWarn_${line}"
     class="card-body py-2 bg-warning-subtle text-warning-emphasis"
     role="status"
     ?hidden=${!missing.length}
   >
-    ${`⚠ ${missing.length}/${rows.length} mương ĐÃ CÁN nhưng CHƯA nhập số thùng: ${named.join(', ')}${missing.length > NAMED ? '…' : ''}`}
+    ${`⚠ ${missing.length}/${rows.length} mương ĐÃ CÁN nhưng CHƯA nhập số thùng: ${named.join(', ')}${missing.length > MAX_NAMED ? '…' : ''}`}
     <br /><small>Chưa nhập thì mương không sinh thùng ở bước Sấy — quy khô hồ và bành dự kiến sẽ thiếu.</small>
   </div>`
 }

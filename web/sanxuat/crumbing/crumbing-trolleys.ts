@@ -125,13 +125,13 @@ export function wantedTrolleys(line: string, troughs: readonly CrumbingRow[]) {
 }
 
 /** Clocks of two shifts differ by some minutes. */
-const CLOCKS = 5
+const CLOCK_MINUTES = 5
 
 /** Trolleys that somebody filled before their trough was rolled. */
 export const earlyTrolleys = (line: string, troughs: readonly CrumbingRow[]) =>
   trolleyRows(line, troughs).flatMap((row) => {
     const { changed, xhTime, trough } = row
-    if (!changed || !trough || enteredBefore(completeTime(xhTime), trough.start) <= CLOCKS) return []
+    if (!changed || !trough || enteredBefore(completeTime(xhTime), trough.start) <= CLOCK_MINUTES) return []
     return `${name(row)} xếp lúc ${completeTime(xhTime)}, mà mương ${trough.muong} cán lúc ${trough.start}`
   })
 

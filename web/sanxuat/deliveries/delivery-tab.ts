@@ -190,7 +190,7 @@ function stats() {
 }
 
 /** Loads that have not arrived: latex keeps for hours only. */
-const SHOWN = 8
+const MAX_SHOWN = 8
 function timeline() {
   const tapped = ({ tappingTime }: StoredNote) => instantOf(tappingTime)?.getTime() ?? 0
   const waiting = deliveries
@@ -205,9 +205,9 @@ function timeline() {
   >
     <strong>Chưa tiếp nhận:</strong>
     ${waiting
-      .slice(0, SHOWN)
+      .slice(0, MAX_SHOWN)
       .map((note) => html`<span role="listitem">${note.vehicleNo || note.deliveryNo} ${deliveryAge(note)}</span>`)}
-    ${waiting.length > SHOWN ? html`<span>… và ${waiting.length - SHOWN} phiếu nữa</span>` : nothing}
+    ${waiting.length > MAX_SHOWN ? html`<span>… và ${waiting.length - MAX_SHOWN} phiếu nữa</span>` : nothing}
   </div>`
 }
 

@@ -130,13 +130,13 @@ export const dryingTime = ({ minutes: { entry, exit } }: Pick<DryingTableRow, 'm
   entry === null || exit === null ? null : exit - entry
 
 /** A night in the oven takes up to half a day, drying itself some hours. */
-const LONGEST = 18 * 60
-const SHORTEST = 30
+const MAX_MINUTES = 18 * 60
+const LEAST_MINUTES = 30
 
 /** What is odd about the time in the oven: an exit typed as 06:03 for 10:30 lies on the next day. */
 export function oddStay(row: Pick<DryingTableRow, 'minutes' | 'trolleyNo'>) {
   const stay = dryingTime(row)
-  if (stay === null || (stay >= SHORTEST && stay <= LONGEST)) return ''
+  if (stay === null || (stay >= LEAST_MINUTES && stay <= MAX_MINUTES)) return ''
   const { day } = fromAbsoluteMinutes(row.minutes.exit!)
   const length = `${Math.floor(stay / 60)} giờ ${stay % 60} phút`
   return `Thùng ${row.trolleyNo} nằm lò ${length}, ra ngày ${showShortDay(day)}`

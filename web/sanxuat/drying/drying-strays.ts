@@ -12,8 +12,8 @@ import { arrayUnion, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { notify } from '#utils/notify'
 import { dryingBlocks } from './drying-block'
 
-const SHOWN = 6
-const LOGGED = 10
+const MAX_SHOWN = 6
+const MAX_LOGGED = 10
 
 export const straysOf = (sheets: readonly LineRecord[]) =>
   sheets.flatMap((record) => {
@@ -32,9 +32,9 @@ export async function purgeStrays(line: string) {
   if (!plans.length) return notify('Không có thùng lạc ngày', 'info')
   const paragraphs = plans.map(({ record, strays }) => {
     const examples = strays
-      .slice(0, SHOWN)
+      .slice(0, MAX_SHOWN)
       .map(({ trolleyNo, dateIn, timeIn }) => `#${trolleyNo} vào ${dateIn || '?'} ${timeIn || '?'}`)
-    const more = strays.length > SHOWN ? ' …' : ''
+    const more = strays.length > MAX_SHOWN ? ' …' : ''
     return `· ${name(record)} (ngày phiếu ${record.date || '—'}): xóa ${strays.length} thùng, còn lại ${dryingTrolleys(record).length - strays.length}\n    ${examples.join(', ')}${more}`
   })
   const question = `XÓA THÙNG LẠC NGÀY khỏi phiếu (lệch > ${STRAY_DAYS} ngày so với ngày phiếu):\n\n${paragraphs.join('\n')}\n\nKHÔNG khôi phục được. Tiếp tục?`
@@ -52,7 +52,7 @@ export async function purgeStrays(line: string) {
         const gone = new Set(strays.map(same))
         const rest = dryingTrolleys(now).filter((trolley) => !gone.has(same(trolley)))
         const sample = strays
-          .slice(0, LOGGED)
+          .slice(0, MAX_LOGGED)
           .map(({ trolleyNo, timeIn = '', dateIn = '' }) => ({ trolleyNo, timeIn, dateIn }))
         transaction.update(refs[place]!, {
           'stageData.say.trolleyDrying': rest,

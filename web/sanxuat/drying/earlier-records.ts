@@ -3,7 +3,7 @@ import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { answered, collection, db, getDocs, query, where } from '#utils/db'
 import { addDays } from '#utils/dates'
 
-const DAYS = 5
+const DAYS_BACK = 5
 
 /** Of the five days before, and of `others`. Fails when they cannot be read. */
 export async function recordsBefore(
@@ -13,7 +13,7 @@ export async function recordsBefore(
   others: readonly string[] = [],
 ): Promise<LineRecord[]> {
   if (!factory || !line || !day) return []
-  const days = [...Array.from({ length: DAYS }, (_, at) => addDays(day, -1 - at)), ...others]
+  const days = [...Array.from({ length: DAYS_BACK }, (_, at) => addDays(day, -1 - at)), ...others]
   const found = answered(
     await getDocs(query(collection(db, LINE_RECORDS), where('factory', '==', factory), where('date', 'in', days))),
   )

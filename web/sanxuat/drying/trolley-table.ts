@@ -24,12 +24,12 @@ import { chooseShift, hasNextDayPlan, resolveShift, tellRefused } from './drying
 import { autoFillEntryTimes, autoFillExitTimes, heatCell, ovenSummary } from './oven-times'
 import { acceptTransferTrolley, autoPopulateDryingTrolleys, getTransferableTrolleys } from './trolley-transfers'
 /** A drying takes some hours: a longer one is a slip of the finger. */
-const LONGEST = 16 * 60
+const MAX_MINUTES = 16 * 60
 
 function validateTrolleyTimeRange(row: DryingRow) {
   const { minutes } = heatOf(row, typedOvenTimes())
   if (minutesOf(row.timeIn) === null || minutesOf(row.timeOut) === null || row.overnight || minutes === null) return
-  if (minutes && minutes <= LONGEST) return
+  if (minutes && minutes <= MAX_MINUTES) return
   notify(
     minutes
       ? `Thùng #${row.trolleyNo}: sấy ${showDuration(minutes)}? Kiểm tra lại giờ vào, giờ ra.`

@@ -21,11 +21,11 @@ async function heldOfBatch({ id, sourceTankId }: ProductionBatch) {
     sourceTankId ? found<FinishedLot>(FINISHED_LOTS, 'blendingRefs', 'array-contains', sourceTankId) : [],
   ])
   const lots = [...new Map([...counted, ...named].map((lot) => [lot.id, lot])).values()]
-  const tanks = [...new Set(named.flatMap(({ blendingRefs = [] }) => blendingRefs))].slice(0, MOST)
+  const tanks = [...new Set(named.flatMap(({ blendingRefs = [] }) => blendingRefs))].slice(0, VALUES_PER_QUERY)
   const batches = tanks.length ? await found<ProductionBatch>(PRODUCTION_BATCHES, 'sourceTankId', 'in', tanks) : []
   return lotsOfTanks(lots, batches).get(id)
 }
-const MOST = 30 // values of one `in`
+const VALUES_PER_QUERY = 30 // values of one `in`
 
 /** Bales of a grade that no lot holds. First the batch: lots that others write after that change it, and the commit fails. */
 export async function leftIn(transaction: Transaction, id: string, product?: string) {

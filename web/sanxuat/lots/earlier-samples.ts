@@ -9,14 +9,14 @@ import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { showDay } from '#utils/dates'
 
 /** Values of one `in`. */
-const AT_ONCE = 30
+const VALUES_PER_QUERY = 30
 /** Nobody waits longer for a question, ms. */
-const PATIENCE = 2000
+const TIMEOUT_MS = 2000
 
 /** The samples with a number of this lot; none where nobody can tell now. */
 async function samplesNumbered(lot: FinishedLot): Promise<SvrSample[]> {
-  const late = new Promise<never[]>((done) => setTimeout(done, PATIENCE, []))
-  const named = query(collection(db, SAMPLES), where('batchNM', 'in', numbersOf(lot).slice(0, AT_ONCE)))
+  const late = new Promise<never[]>((done) => setTimeout(done, TIMEOUT_MS, []))
+  const named = query(collection(db, SAMPLES), where('batchNM', 'in', numbersOf(lot).slice(0, VALUES_PER_QUERY)))
   const read = getDocsFromServer(named).then(
     ({ docs }) => docs.map((one) => one.data() as SvrSample),
     (error: unknown) => {

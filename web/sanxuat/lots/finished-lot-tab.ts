@@ -42,8 +42,8 @@ import { mapInSlices } from '#utils/page/slices'
 import { unaccented, matchesQuery } from '#utils/text'
 
 /** So many of the newest lots are drawn, older ones on request. */
-const ROWS = 100
-let rows = ROWS
+const FIRST_ROWS = 100
+let rows = FIRST_ROWS
 const more = unroll()
 const chosen = { grade: '', source: '', fill: '' }
 
@@ -79,7 +79,7 @@ const filter = (id: string, key: keyof typeof chosen, label: string, list: reado
   if (!list.some(({ value }) => value === chosen[key])) chosen[key] = ''
   return filterSelect(id, label, choices(list, chosen[key], any), (value) => {
     chosen[key] = value
-    rows = ROWS
+    rows = FIRST_ROWS
   })
 }
 
@@ -220,7 +220,7 @@ function list(all: readonly FinishedLot[]) {
             type="button"
             class="btn btn-link"
             @click=${() => {
-              rows += 5 * ROWS
+              rows += 5 * FIRST_ROWS
               redraw()
             }}
           >

@@ -81,7 +81,7 @@ export async function loadKeptLots(): Promise<boolean> {
 
 // ---- catalogs
 
-const FRESH = 5 * 60_000
+const MAX_AGE_MS = 5 * 60_000
 
 async function all<Row extends { id: string }>(name: string): Promise<Row[]> {
   const found = answered(await getDocs(collection(db, name)))
@@ -95,7 +95,7 @@ type TypeList = typeof BALE_TYPES | typeof WRAP_TYPES | typeof PALLET_TYPES
 export async function loadTypes<Name extends TypeList>(name: Name): Promise<(typeof catalogs)[Name]> {
   if (!catalogs[name].length) catalogs[name] = deviceValue<BaleType[]>(name) ?? []
   try {
-    catalogs[name] = [...(await QCache.get(`sx:${name}`, FRESH, () => all<BaleType>(name)))].sort(byCode)
+    catalogs[name] = [...(await QCache.get(`sx:${name}`, MAX_AGE_MS, () => all<BaleType>(name)))].sort(byCode)
     keepOnDevice(name, catalogs[name])
   } catch (error) {
     if (!catalogs[name].length) throw error
@@ -111,7 +111,7 @@ export async function loadPackaging(): Promise<void> {
 
 /** Those of the chosen factory and of all. */
 export async function loadWarehouses(): Promise<Warehouse[]> {
-  const stored = await QCache.get('sx:warehouses', FRESH, () => all<Warehouse>(WAREHOUSES))
+  const stored = await QCache.get('sx:warehouses', MAX_AGE_MS, () => all<Warehouse>(WAREHOUSES))
   const here = modules.currentFactory
   return stored.filter(({ deletedAt, factory }) => !deletedAt && (!factory || factory === here)).sort(byCode)
 }
@@ -129,16 +129,18 @@ export function nextLotNumber(product?: string, materialSource?: string, year = 
 }
 
 /** More lots than anybody leaves out: a digit too many would lead all lots after it along. */
-const FAR = 100
+const MAX_GAP = 100
 
 /** What is odd about a number that somebody typed; the first lot of a year may have any. */
 export function farNumber(typed: number, product?: string, materialSource?: string, year = thisYear()): string {
   const last = Number(nextLotNumber(product, materialSource, year)) - 1
-  return last > 0 && typed > last + FAR ? `Số lô ${typed}, mà lô cuối là ${last}: các lô sau sẽ đi tiếp từ số này` : ''
+  return last > 0 && typed > last + MAX_GAP
+    ? `Số lô ${typed}, mà lô cuối là ${last}: các lô sau sẽ đi tiếp từ số này`
+    : ''
 }
 
 /** Numbers that were handed out wait so long for their lots to be written. */
-const HOLD = 120_000
+const HELD_MS = 120_000
 
 /** All that numbering asks of a lot: the rest stays at the server. */
 const NUMBERED = 'factory year product sampledAs materialSource batchNM toBatchNM deletedAt sampled'.split(' ')
@@ -235,7 +237,7 @@ async function takeTurn<Result>(wanted: readonly (LotSeries & Numbers)[], work: 
       const firsts = await numbers
       for (const [at, { factory, year, count, hold }] of wanted.entries()) {
         const next = firsts[at]! + count
-        if (hold) held[at]!.push({ from: firsts[at]!, to: next - 1, until: rightNow() + HOLD })
+        if (hold) held[at]!.push({ from: firsts[at]!, to: next - 1, until: rightNow() + HELD_MS })
         const counter = { factory, year, next, held: held[at], updatedAt: serverTimestamp() }
         transaction.set(counters[at]!, counter, { merge: true })
       }

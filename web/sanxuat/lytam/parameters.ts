@@ -169,13 +169,14 @@ export function readCells(
 }
 
 /** One digit more or less, and failed latex may leave: such a limit is asked about. */
-const FAR = 3
+const SLIP_FACTOR = 3
 function farFromDefault({ dataset, value, ariaLabel }: HTMLInputElement) {
   const usual = dataset
     .cf!.split('.')
     .reduce<unknown>((place, step) => (place as Record<string, unknown>)?.[step], defaultSettings)
   const typed = toNumber(value)
-  if (typeof usual !== 'number' || typed === null || (typed <= usual * FAR && typed >= usual / FAR)) return []
+  if (typeof usual !== 'number' || typed === null || (typed <= usual * SLIP_FACTOR && typed >= usual / SLIP_FACTOR))
+    return []
   return [`${ariaLabel}: ${value}, mặc định ${showExact(usual)}`]
 }
 

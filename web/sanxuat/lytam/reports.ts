@@ -51,7 +51,7 @@ function _hoKgQk(batch: FeedBatch, trucks: Iterable<TruckRow>): { kg: number; qk
 }
 
 /** Hours that a feed tank settles at least. */
-const SETTLING = 8
+const SETTLING_HOURS = 8
 
 /** `today`: the chosen day, which is in `days`, too. */
 export function feedTanks(days: DaysByDate, today: string): Overview {
@@ -101,8 +101,12 @@ export function feedTanks(days: DaysByDate, today: string): Overview {
           `Hồ ${dossier}: ngày ly tâm ${dayText(ngayLT)} nhưng sổ bồn trung chuyển ngày đó chưa có ${kind}`,
         )
       }
-      if (tgLangGio !== null && tgLangGio < SETTLING && ngayLT <= addDays(today, 1))
-        task('ho', dates, `Hồ ${dossier} mới lắng ${showRounded(tgLangGio, 1)} giờ (< ${SETTLING}) — chưa được ly tâm`)
+      if (tgLangGio !== null && tgLangGio < SETTLING_HOURS && ngayLT <= addDays(today, 1))
+        task(
+          'ho',
+          dates,
+          `Hồ ${dossier} mới lắng ${showRounded(tgLangGio, 1)} giờ (< ${SETTLING_HOURS}) — chưa được ly tâm`,
+        )
     }
   }
   return overview

@@ -13,7 +13,7 @@ import { isInWork } from './core/tank-balance'
 export const verdictColours: Record<Verdict, string> = { within: '#16a34a', loss: '#dc2626', gain: '#7c3aed' }
 const INK = '#0f172a'
 /** Pixels from one text to the next above it. */
-const LINE = 14
+const LINE_PX = 14
 
 /** "+" for a gain. */
 export const lossText = (hh: number) => `${hh < 0 ? '+' : ''}${showNumber(Math.abs(hh), 1)}%`
@@ -45,9 +45,9 @@ const labels: Plugin = {
         const half = pen.measureText(texts[at]).width / 2
         // Above the texts of its neighbours, not over them.
         const over = (one: (typeof taken)[number]) =>
-          Math.abs(one.x - x) < one.half + half && Math.abs(one.y - top) < LINE
+          Math.abs(one.x - x) < one.half + half && Math.abs(one.y - top) < LINE_PX
         let top = y - 4
-        for (let below = taken.find(over); below; below = taken.find(over)) top = below.y - LINE
+        for (let below = taken.find(over); below; below = taken.find(over)) top = below.y - LINE_PX
         taken.push({ x, y: top, half })
         pen.strokeText(texts[at], x, top)
         pen.fillText(texts[at], x, top)

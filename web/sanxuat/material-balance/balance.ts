@@ -57,7 +57,7 @@ export const balance = {
 }
 
 /** Reports stay for a while: whoever goes back to a range sees it at once. */
-const FRESH = 2 * 60_000
+const MAX_AGE_MS = 2 * 60_000
 const cache = new Map<string, { report: BalanceReport; until: number }>()
 for (const news of ['tanks', 'compartments', 'countedBales'] as const) onChanged(news, () => cache.clear())
 const keyOf = (factory: string, from: string, to: string) => `${factory}|${from}|${to}`
@@ -168,7 +168,7 @@ export async function renderCanDoi(force = false) {
   try {
     if (to < from) throw new Error('Ngày cuối đứng trước ngày đầu.')
     const report = await build(factory, from, to, force)
-    cache.set(key, { report, until: Date.now() + FRESH })
+    cache.set(key, { report, until: Date.now() + MAX_AGE_MS })
     if (isCurrent()) done(report)
   } catch (error) {
     console.error('[CanDoi]', error)

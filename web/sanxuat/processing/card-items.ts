@@ -75,7 +75,7 @@ export const progressSteps = (steps: readonly string[], at: number) =>
     })}
   </ol>`
 
-const ROWS = 8
+const ROWS_PER_PART = 8
 
 /** A long list of narrow rows as tables side by side, behind a button that opens them. */
 export function sideBySide<Row>(
@@ -85,8 +85,8 @@ export function sideBySide<Row>(
   cells: (row: Row) => unknown[],
 ) {
   if (!rows.length) return nothing
-  const parts = Array.from({ length: Math.ceil(rows.length / ROWS) }, (_, at) =>
-    rows.slice(at * ROWS, at * ROWS + ROWS),
+  const parts = Array.from({ length: Math.ceil(rows.length / ROWS_PER_PART) }, (_, at) =>
+    rows.slice(at * ROWS_PER_PART, at * ROWS_PER_PART + ROWS_PER_PART),
   )
   return html`<details>
     <summary class="fw-semibold">${label}</summary>

@@ -252,12 +252,12 @@ async function comeBack(typed: DayEntries, name: string, day: Day) {
 }
 
 /** The lists bring what has arrived a moment later, ms. */
-const SOON = 2000
+const DELAY_MS = 2000
 onChanged('outbox', ({ arrived, refused }) => {
-  if (arrived) setTimeout(show, SOON)
+  if (arrived) setTimeout(show, DELAY_MS)
   else show()
   // Part of it has arrived, and the person reads what others entered: the table shows both.
-  if (refused) setTimeout(() => formOpen() || takeWaiting(), SOON)
+  if (refused) setTimeout(() => formOpen() || takeWaiting(), DELAY_MS)
   for (const { typed, days } of tables) for (const [name, day] of days) void comeBack(typed, name, day)
 })
 if (deviceText(SOMETHING_WAITS)) void readWaiting()

@@ -30,7 +30,7 @@ import { worksCoagulum } from '#sanxuat/page'
 /** A compartment is worked off in some days; nobody corrects a campaign that began so long ago. */
 const CAMPAIGN_DAYS = 60
 /** Longer than a slow line takes, ms. */
-const PATIENCE = 4000
+const TIMEOUT_MS = 4000
 
 /** Campaigns that began later count, too: their trolleys pushed those of the day out of the oven. */
 const ofDay = (day: string): Conditions[number] =>
@@ -44,7 +44,7 @@ export const batchSheets: LineRecord[] = []
 
 /** Factories and days whose sheets this device has had from the server: a reload without a line knows them all. */
 const READ_HERE = 'sxSheetsRead'
-const MOST = 12
+const MAX_KEPT = 12
 const readHere = () => deviceValue<string[]>(READ_HERE) ?? []
 
 let followed = ''
@@ -91,7 +91,7 @@ export async function openSheets(): Promise<void> {
       changed() {
         // A list that has ended says so here, too, with the answer that it once had.
         if (followed === place && list.live && !list.fromCache && list.loaded) {
-          if (!known) keepOnDevice(READ_HERE, [place, ...readHere()].slice(0, MOST))
+          if (!known) keepOnDevice(READ_HERE, [place, ...readHere()].slice(0, MAX_KEPT))
           known = read = true
           problem = ''
         }
@@ -113,7 +113,7 @@ export async function openSheets(): Promise<void> {
 /** Nobody waits for a server that does not answer. */
 async function sayWhenAway(waits: () => boolean) {
   if (!lineIsAway()) {
-    await new Promise((done) => setTimeout(done, PATIENCE))
+    await new Promise((done) => setTimeout(done, TIMEOUT_MS))
     if (waits()) await doubtLine()
   }
   if (!waits() || !lineIsAway()) return

@@ -18,11 +18,11 @@ export const tankStatus: Record<string, [text: string, look: string]> = {
 }
 const AT_WORK = ['filling', 'full', 'processing']
 /** A factory has at least so many. */
-const TANKS = 4
+const LEAST_TANKS = 4
 
 /** Each number with the tanks that are at work under it, else the first one that was used up. */
 function tanksByNumber(tanks: readonly TankView[]) {
-  const last = Math.max(TANKS, ...tanks.map(({ tankNo }) => tankNo))
+  const last = Math.max(LEAST_TANKS, ...tanks.map(({ tankNo }) => tankNo))
   return Array.from({ length: last }, (_, at) => {
     const ofNumber = tanks.filter(({ tankNo }) => tankNo === at + 1)
     const active = ofNumber.filter(({ status }) => AT_WORK.includes(status))

@@ -17,7 +17,7 @@ import { ExportService } from '#utils/papers/export-service'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
-const MONTHS = 6
+const MONTHS_BACK = 6
 
 let month = ''
 let state: 'quiet' | 'loading' | 'failed' = 'quiet'
@@ -165,7 +165,7 @@ export function discrepancyPanel() {
         'discrepancyMonth',
         'Tháng',
         choices(
-          Array.from({ length: MONTHS }, (_, ago) => addMonths(thisMonth(), -ago)).map((value) => ({
+          Array.from({ length: MONTHS_BACK }, (_, ago) => addMonths(thisMonth(), -ago)).map((value) => ({
             value,
             label: showMonth(value),
           })),

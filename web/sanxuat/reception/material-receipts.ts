@@ -32,7 +32,7 @@ import { notify } from '#utils/notify'
 import { readRows } from '#utils/lists/whole-collection'
 import { correctReceipt } from './receipt-correction'
 
-const MOST = 100
+const MAX_READ = 100
 
 export type KeptReceipt = MaterialReceipt & { id: string }
 
@@ -55,7 +55,9 @@ const rowsOf = ({ docs }: QuerySnapshot) =>
   docs.map((one): KeptReceipt => ({ ...(one.data({ serverTimestamps: 'estimate' }) as MaterialReceipt), id: one.id }))
 
 const readNewest = async () =>
-  rowsOf(answered(await getDocs(query(collection(db, MATERIAL_RECEIPTS), orderBy('createdAt', 'desc'), limit(MOST)))))
+  rowsOf(
+    answered(await getDocs(query(collection(db, MATERIAL_RECEIPTS), orderBy('createdAt', 'desc'), limit(MAX_READ)))),
+  )
 
 /** Those of a day: a colleague may have typed one in since the list was read. Without a line what this device knows. */
 export async function receiptsOfDay(day: string): Promise<readonly KeptReceipt[]> {
@@ -75,7 +77,7 @@ let wantsAll = false
 let readings = 0
 
 async function addOlder() {
-  if (!wantsAll || receipts.length < MOST) return
+  if (!wantsAll || receipts.length < MAX_READ) return
   const mine = ++readings
   const made = ({ createdAt }: KeptReceipt) => +(instantOf(createdAt) ?? 0)
   const stored = await readRows<KeptReceipt>(collection(db, MATERIAL_RECEIPTS))
@@ -89,7 +91,7 @@ export const loadReceipts = () => (latest = load())
 
 /** Done when all are here, or could not be read. */
 export async function readOlder() {
-  if (!wantsAll && receipts.length >= MOST) {
+  if (!wantsAll && receipts.length >= MAX_READ) {
     wantsAll = true
     void loadReceipts()
   }

@@ -50,7 +50,7 @@ let listening: Listening | undefined
 onChanged('line', () => listening?.build())
 
 /** Longer than a slow line needs, ms. */
-const PATIENCE = 20_000
+const TIMEOUT_MS = 20_000
 
 /** The last list stays: others still read it. */
 export function stopReceipts() {
@@ -79,7 +79,7 @@ export function loadFactoryReceipts() {
     // Until the server answers, the device does: what it does not know is not "none".
     const isAway = lineIsAway()
     reception.loading = !isAway && mine.lists.some(({ live, known }) => live && !known)
-    if (reception.loading) void doubtLine(PATIENCE)
+    if (reception.loading) void doubtLine(TIMEOUT_MS)
     for (const [at, name] of ['harvestData', 'factoryReceipts'].entries()) {
       const { live, known } = mine.lists[at]!
       if (live && !known && isAway) reception.unread.add(name)

@@ -43,7 +43,7 @@ import { openLineRecordTrace } from '#sanxuat/processing/forms'
 
 /** `day`: the coagulation that is played; `position`: minutes since the beginning of its rolling. */
 const state = { ...newReplay(), day: '', position: 0 }
-const BANK = 20
+const TROUGHS_PER_BANK = 20
 const FOLDED = 'canmuSimFolded'
 
 // ---- from the table
@@ -239,7 +239,10 @@ function banks(floor: Floor) {
     return failure('Không đọc được phiếu cán của ngày này.', 'Kiểm tra mạng rồi thử lại.', () => void gather())
   if (unread && !other.read) return skeleton()
   const minute = momentOf(floor)
-  const firsts = Array.from({ length: Math.ceil(floor.maxMuong / BANK) }, (_, at) => at * BANK + 1)
+  const firsts = Array.from(
+    { length: Math.ceil(floor.maxMuong / TROUGHS_PER_BANK) },
+    (_, at) => at * TROUGHS_PER_BANK + 1,
+  )
   return html`${
     !unread && sheetsProblem() && !sheetsWhole()
       ? html`<p class="text-danger m-0" role="status">
@@ -247,7 +250,8 @@ function banks(floor: Floor) {
         </p>`
       : nothing
   }
-  ${firsts.map((first) => bank(first, Math.min(first + BANK - 1, floor.maxMuong), floor, minute))} ${legend(floor)}`
+  ${firsts.map((first) => bank(first, Math.min(first + TROUGHS_PER_BANK - 1, floor.maxMuong), floor, minute))}
+  ${legend(floor)}`
 }
 
 function body() {

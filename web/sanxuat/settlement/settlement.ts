@@ -236,10 +236,10 @@ async function saved(values: Record<string, unknown>, title: string, wasShown?: 
 export const cellNumber = (value: unknown) => figureText(value as number | null | undefined, 4)
 
 /** A slip of a digit is ten times the norm; honest months are near it. */
-const FAR = 5
+const SLIP_FACTOR = 5
 function farFromNorm(id: string, used: number | null) {
   const row = bangQT(TabVatTu._thangs, TabVatTu._thang, TabVatTu._ch).find((one) => one.id === id)
-  if (!row?.dm || used === null || row.dmNguon === 'tt' || used <= row.dm * FAR) return ''
+  if (!row?.dm || used === null || row.dmNguon === 'tt' || used <= row.dm * SLIP_FACTOR) return ''
   return `${row.t}: ${figureText(used)} ${row.dv}, định mức tháng chỉ ${figureText(row.dm)} ${row.dv}`
 }
 

@@ -60,11 +60,11 @@ const read = new WeakMap<Promise<unknown>, ShiftSchedule | null>()
 
 /** The last ones that were read: a tablet that is started while the line is away still has to know its shifts. */
 const PLANS_HERE = 'sxShiftPlans'
-const MOST = 16
+const MAX_KEPT = 16
 const plansHere = () => deviceValue<Record<string, ShiftSchedule | null>>(PLANS_HERE) ?? {}
 function keepPlan(id: string, plan: ShiftSchedule | null) {
   const others = Object.entries(plansHere()).filter(([other]) => other !== id)
-  keepOnDevice(PLANS_HERE, Object.fromEntries([[id, plan], ...others].slice(0, MOST)))
+  keepOnDevice(PLANS_HERE, Object.fromEntries([[id, plan], ...others].slice(0, MAX_KEPT)))
   return plan
 }
 
@@ -170,14 +170,14 @@ export async function shiftsForProductionDay(line: string, day: string): Promise
 
 const asked = new WeakSet<Promise<unknown>>()
 const failed = new Map<string, number>()
-const AGAIN = 10_000
+const RETRY_MS = 10_000
 
 /** The same at once; undefined while the plan is being read: the page is drawn again then. */
 export function shiftsNow(line: string, day: string): readonly ShiftEntry[] | undefined {
   const group = groupOfLine(line)
   if (!day || !group) return []
   const id = shiftScheduleId(factory(), day)
-  if (Date.now() - (failed.get(id) ?? 0) < AGAIN) return undefined
+  if (Date.now() - (failed.get(id) ?? 0) < RETRY_MS) return undefined
   const plan = shiftPlan(id)
   if (read.has(plan)) return shiftsOfGroup(read.get(plan), group).filter(isPlanned)
   if (!asked.has(plan)) {
@@ -238,7 +238,7 @@ export function readPlansAgain() {
 
 const DEPARTMENTS = 'categoryDepartments'
 const SHIFT_TYPE = 'ca_sx'
-const FRESH = 5 * 60_000
+const MAX_AGE_MS = 5 * 60_000
 interface Department {
   id: string
   code?: string
@@ -256,7 +256,7 @@ async function departmentsOf(code: string): Promise<Department[]> {
     return []
   })
   if (found?.length) return found
-  const all = await QCache.get('sx:shifts', FRESH, async () => {
+  const all = await QCache.get('sx:shifts', MAX_AGE_MS, async () => {
     const { docs } = answered(await getDocs(query(collection(db, DEPARTMENTS), where('type', '==', SHIFT_TYPE))))
     return docs.map((one) => ({ ...one.data(), id: one.id }) as Department)
   })

@@ -70,14 +70,14 @@ function userCard() {
 }
 
 /** Below this order they are badges: on a phone they stand one above the other. */
-const BADGES = 30
+const FIRST_BUTTON = 30
 const headerTools = (from: number, to: number) =>
   page.headerTools.flatMap(({ order, view }) => (order >= from && order < to ? [view()] : []))
 
 const tools = () =>
   html`<span class="d-flex align-items-center gap-2 ms-auto">
-    <span class="d-grid d-md-flex gap-1 gap-md-2">${headerTools(0, BADGES)}</span>
-    ${headerTools(BADGES, Infinity)}
+    <span class="d-grid d-md-flex gap-1 gap-md-2">${headerTools(0, FIRST_BUTTON)}</span>
+    ${headerTools(FIRST_BUTTON, Infinity)}
     ${
       page.myRecord()
         ? button('🔐', showMyPermissions, {

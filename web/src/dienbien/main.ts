@@ -17,7 +17,7 @@ import { showNumber } from '#utils/numbers'
 import { whenSignedIn } from '#utils/account/signed-in'
 import { readWhole } from '#utils/lists/whole-collection'
 
-const EVERY = 60_000
+const INTERVAL_MS = 60_000
 
 let rows: TeamProgress[] | undefined
 let day = today()
@@ -96,6 +96,6 @@ const figures = () =>
 whenSignedIn(() => {
   show('page', view)
   void refresh()
-  setInterval(() => !document.hidden && void refresh(), EVERY)
+  setInterval(() => !document.hidden && void refresh(), INTERVAL_MS)
   document.addEventListener('visibilitychange', () => !document.hidden && void refresh())
 })

@@ -64,12 +64,12 @@ export async function initApp() {
 }
 
 /** Minutes between two looks for what the station has told: it does so each hour, and pages stay open over days. */
-const AGAIN = 15
+const GAP_MINUTES = 15
 let looked = Date.now()
 
 async function lookAgain() {
   // A ledger that is being read stays where it is.
-  if (document.hidden || currentTab() === 'socai' || Date.now() - looked < AGAIN * 60_000) return
+  if (document.hidden || currentTab() === 'socai' || Date.now() - looked < GAP_MINUTES * 60_000) return
   looked = Date.now()
   const before = JSON.stringify([page.tomTat.capNhat, page.khoang])
   await napTomTat()

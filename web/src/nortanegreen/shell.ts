@@ -193,7 +193,7 @@ export async function moManHinh(index: number, again = false): Promise<void> {
 }
 
 /** A template with a hundred lines comes as a hundred changes. */
-const TOGETHER = 300
+const DELAY_MS = 300
 let planned: ReturnType<typeof setTimeout> | undefined
 /** Colleagues changed something while the person was entering quantities; perhaps they closed the year. */
 let boLo = false
@@ -204,7 +204,7 @@ export function khiDoiDuLieu() {
   if (pageContext.dangSua) {
     boLo = true
     pageContext.dangSua()
-  } else planned ??= setTimeout(() => void docLai(), TOGETHER)
+  } else planned ??= setTimeout(() => void docLai(), DELAY_MS)
 }
 
 async function docLai() {

@@ -2,7 +2,7 @@
 export {} // a module, or the type check would take its names for everybody's
 
 const STORE = 'tovu-api-v1.0.0' // kept by the site's worker
-const EVERY = 30_000
+const INTERVAL_MS = 30_000
 
 const element = (id: string) => document.getElementById(id)!
 const retry = element('retry') as HTMLButtonElement
@@ -43,7 +43,7 @@ addEventListener('online', () => goHome(1000))
 addEventListener('offline', () => say('Mất kết nối mạng'))
 setInterval(async () => {
   if (navigator.onLine && (await reached('HEAD'))) goHome(1000)
-}, EVERY)
+}, INTERVAL_MS)
 globalThis.caches?.has(STORE).then(
   (kept) => (element('cachedData').hidden = !kept),
   () => {},

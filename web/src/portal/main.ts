@@ -153,7 +153,7 @@ interface Kept extends Menu {
 }
 let menu: Menu | undefined
 let unread = false
-const AGAIN = 2000
+const RETRY_MS = 2000
 
 async function loadMenu() {
   const account = user
@@ -166,7 +166,7 @@ async function loadMenu() {
     const { readMenu } = await import('./rights')
     const read = await readMenu(account).catch(async (error: unknown) => {
       console.warn('[portal]', error)
-      await new Promise((done) => setTimeout(done, AGAIN)) // another tab may still speak for the session that has ended
+      await new Promise((done) => setTimeout(done, RETRY_MS)) // another tab may still speak for the session that has ended
       return readMenu(account)
     })
     if (account !== user) return
@@ -260,7 +260,7 @@ const menuPane = (account: User) =>
 // The page
 
 /** How long the server may be away unnoticed, ms. */
-const LOOK = 60_000
+const CHECK_MS = 60_000
 
 const networkBar = () =>
   lineIsAway()
@@ -297,7 +297,7 @@ setInterval(() => {
   if (document.hidden) return
   redraw() // the heading names the day
   void doubtLine()
-}, LOOK)
+}, CHECK_MS)
 addEventListener('offline', redraw)
 addEventListener('online', () => {
   redraw()

@@ -17,7 +17,7 @@ export function signInAddress(uid = '', { pathname, search, hash } = location) {
 /** Runs before a page whose person is no longer signed in goes to the portal. */
 export const beforePortal: (() => Promise<unknown>)[] = []
 /** Nobody waits longer for it, ms. */
-const PATIENCE = 3000
+const TIMEOUT_MS = 3000
 
 /** A page's start: runs for whoever is signed in, everybody else goes to the portal. */
 export function whenSignedIn(begin: (account: User) => unknown) {
@@ -40,7 +40,7 @@ export function whenSignedIn(begin: (account: User) => unknown) {
     const { location } = top ?? self // a page may stand inside another
     const go = () => location.replace(signInAddress(uid, location))
     if (!uid || !beforePortal.length) return go()
-    const late = new Promise((done) => setTimeout(done, PATIENCE))
+    const late = new Promise((done) => setTimeout(done, TIMEOUT_MS))
     void Promise.race([Promise.allSettled(beforePortal.map((run) => run())), late]).then(go)
   })
 }

@@ -54,20 +54,20 @@ function takeCacheOf(account: User | null) {
 }
 
 /** Then the device's store is opened, whoever still waits for the page, ms: what is saved may have to wait there. */
-const LATE = 3000
+const TIMEOUT_MS = 3000
 /**
  * What was left from an earlier visit is sent only once documents are used. To open their store takes a phone as long as to draw
  * the page's first rows, which come first where there is a line.
  */
 async function useSoon() {
-  if (!lineIsAway()) await Promise.race([whenOthersRest(), new Promise((done) => setTimeout(done, LATE))])
+  if (!lineIsAway()) await Promise.race([whenOthersRest(), new Promise((done) => setTimeout(done, TIMEOUT_MS))])
   await sdk.waitForPendingWrites(db).catch(() => {})
 }
 
 /** Under such a key each tab keeps the lists that it follows. */
 const TAB = 'firestore_clients_'
 /** First the tab that starts has the device for itself, ms. */
-const SETTLED = 2000
+const START_MS = 2000
 /**
  * One tab asks the server for the lists of all. When it starts, it takes for closed whoever gave no sign of life lately (the device
  * slept, the browser halted that tab) or gave one ahead of the clock, which was set back; their lists would stay as they are. So
@@ -80,7 +80,7 @@ function answerNewTabs() {
     soon ??= setTimeout(() => {
       soon = undefined
       if (auth.currentUser) sdk.onSnapshot(sdk.doc(db, '_health/check'), { error() {} })()
-    }, SETTLED)
+    }, START_MS)
   })
 }
 

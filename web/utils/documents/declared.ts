@@ -46,8 +46,8 @@ function words(held: Held, [least, most]: Range) {
 }
 
 /** Entries of a list: whoever judges or shows a record looks at each of them. */
-const MOST = 5000
-const tooMany = `nhiều hơn ${showNumber(MOST)} dòng`
+const MAX_ENTRIES = 5000
+const tooMany = `nhiều hơn ${showNumber(MAX_ENTRIES)} dòng`
 
 const WRITTEN_DAY = /^\s*\d{1,4}[-/.]\d{1,2}[-/.]\d{1,4}\s*$/
 
@@ -92,14 +92,14 @@ export function faultOf(declaration: Declaration, field: string, value: unknown,
     return fault ? wrong(fault) : undefined
   }
   if ((held.is === 'number' || held.is === 'reference') && held.many && Array.isArray(value)) {
-    if (value.length > MOST) return wrong(tooMany)
+    if (value.length > MAX_ENTRIES) return wrong(tooMany)
     const faults = value.flatMap((one) => faultOf(declaration, field, one, now) ?? [])
     return faults.find(({ unlikely }) => !unlikely) ?? faults[0]
   }
   if (held.is === 'reference') return typeof value === 'string' ? undefined : wrong('không phải là mã')
   if (held.is === 'rows') {
     if (!Array.isArray(value)) return wrong('không phải là danh sách')
-    if (value.length > MOST) return wrong(tooMany)
+    if (value.length > MAX_ENTRIES) return wrong(tooMany)
     if (!value.every((row) => row && typeof row === 'object')) return wrong('có dòng trống')
     const faults = value.flatMap((row: object, at) =>
       faultsOf({ name: '', holds: held.of }, row, now).map((one) => ({
@@ -187,7 +187,7 @@ function ofOtherKind({ texts = [], lists = [], maps = [], tables = [] }: Declara
       is(field, (value) => Array.isArray(value) && value.every(isText), 'không phải là danh sách chữ'),
     ),
     ...[...lists, ...tables].flatMap((field) =>
-      is(field, (value) => !Array.isArray(value) || value.length <= MOST, tooMany),
+      is(field, (value) => !Array.isArray(value) || value.length <= MAX_ENTRIES, tooMany),
     ),
     ...maps.flatMap((field) => is(field, isRecord, 'không phải là bản ghi')),
     ...tables.flatMap((field) =>

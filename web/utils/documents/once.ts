@@ -83,7 +83,7 @@ export interface SaveOptions extends sdk.TransactionOptions {
   unasked?: true
 }
 /** How often the SDK tries anew, five times each, to learn what became of a commit without an answer: half a minute. */
-const ROUNDS = 5
+const MAX_ROUNDS = 5
 const ARRIVED = 'Lần lưu trước chưa có trả lời, nhưng đã đến máy chủ. Xem danh sách; nếu vẫn cần thêm, hãy lưu lần nữa.'
 
 /** `writes` and `read` are what `work` has written and read by its end. */
@@ -169,7 +169,7 @@ export async function storeOnce<Result>(
         if (same) return same.result as Result
         // The next page may have taken the mark of one that was left while it read.
         if (!sent || !(isUnanswered(error) || (isLeft && round === 1))) throw error
-        if (round < ROUNDS) continue
+        if (round < MAX_ROUNDS) continue
         leave()
         throw error
       }

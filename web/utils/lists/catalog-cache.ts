@@ -50,7 +50,7 @@ interface Entry {
 interface Copy extends Omit<Entry, 'd'> {
   pieces: CopyPiece[]
 }
-const PIECE = 100
+const ROWS_PER_PIECE = 100
 type Versions = Record<string, string>
 
 export interface CatalogOptions {
@@ -152,10 +152,10 @@ function keep(name: string, entry: Entry, account: string) {
 async function writeEntry(name: string, entry: Entry) {
   await claimed?.done
   const { d: rows, ...rest } = entry
-  const starts = Array.from({ length: Math.ceil(rows.length / PIECE) }, (_, at) => at * PIECE)
+  const starts = Array.from({ length: Math.ceil(rows.length / ROWS_PER_PIECE) }, (_, at) => at * ROWS_PER_PIECE)
   const pieces = await mapInSlices(starts, (at) => ({
     key: newPieceKey(),
-    text: JSON.stringify(rows.slice(at, at + PIECE)),
+    text: JSON.stringify(rows.slice(at, at + ROWS_PER_PIECE)),
   }))
   // Forgotten or followed by a newer one meanwhile.
   if (memory.get(name) === entry) await writeParts<Copy>(name, () => ({ ...rest, pieces }))

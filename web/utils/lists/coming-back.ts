@@ -2,13 +2,13 @@
 import { lineIsAway } from '#utils/line'
 
 /** A shorter look at something else changes little, ms. */
-const AWAY = 60_000
+const AWAY_MS = 60_000
 
 /** Without a line nothing is read: what is shown stays. */
 export function whenPageReturns(read: () => unknown) {
   let left = 0
   globalThis.document?.addEventListener('visibilitychange', () => {
     if (document.hidden) left = Date.now()
-    else if (Date.now() - left > AWAY && !lineIsAway()) void read()
+    else if (Date.now() - left > AWAY_MS && !lineIsAway()) void read()
   })
 }

@@ -9,7 +9,7 @@ export interface CopyPiece {
 }
 export const newPieceKey = () => Math.random().toString(36).slice(2)
 /** So many are handed over at once: thousands would hold up the page. */
-const AT_ONCE = 16
+const BATCH_SIZE = 16
 const placeOf = (name: string, key: string) => `${name}${PART_MARK}${key}`
 
 export interface CopyParts {
@@ -37,8 +37,8 @@ export async function readParts<Copy extends CopyParts>(
   const texts = new Map<string, string>()
   const all = wanted(held)
   // What goes on from an answer is still the same transaction.
-  for (let at = 0; at < all.length; at += AT_ONCE)
-    for (const [key, text] of await Promise.all(all.slice(at, at + AT_ONCE).map(textOf)).catch(() => []))
+  for (let at = 0; at < all.length; at += BATCH_SIZE)
+    for (const [key, text] of await Promise.all(all.slice(at, at + BATCH_SIZE).map(textOf)).catch(() => []))
       texts.set(key, text)
   if (all.some(({ key }) => texts.get(key) === undefined)) return undefined // written by another version
   return withPieces(held, (piece) => ({ ...piece, text: texts.get(piece.key)! }))
@@ -68,7 +68,7 @@ export async function writeParts<Copy extends CopyParts>(
     for (const { key, text } of allOf(copy)) {
       if (left.delete(key)) continue
       const written = change.store.put(text, placeOf(name, key))
-      if (writes.push(written) % AT_ONCE === 0) await written.catch(() => {})
+      if (writes.push(written) % BATCH_SIZE === 0) await written.catch(() => {})
     }
     for (const key of left) writes.push(change.store.delete(placeOf(name, key)))
     writes.push(

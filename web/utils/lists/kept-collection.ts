@@ -15,11 +15,11 @@ import { parseStored } from '#utils/documents/stored-json'
 import { allSent, type AnyOf, isRefused, readDocuments, readInPieces } from './whole-collection'
 
 /** Characters: a phone parses them in 10 ms. */
-const PIECE = 60_000
+const PIECE_LENGTH = 60_000
 /** Documents in one answer of the server, which must arrive in time on a slow line. Short ones come by more. */
 const answerAfter = (before?: { data: object }) => (before && JSON.stringify(before.data).length < 2000 ? 1000 : 250)
 /** After so long the whole is read again, ms; the server keeps its log for a month. */
-const OLDEST = 7 * 24 * 3_600_000
+const MAX_AGE_MS = 7 * 24 * 3_600_000
 
 interface Row {
   id: string
@@ -40,7 +40,7 @@ interface Held extends Partial<Pick<Copy, 'v' | 't'>> {
 const isWhole = (held: Held): held is Held & Copy => held.t !== undefined
 const lastKey = (copy?: Copy) => copy?.pieces.at(-1)?.key
 /** Old ones are read again. */
-const isYoung = ({ t }: Pick<Copy, 't'>) => t <= Date.now() && Date.now() - t < OLDEST
+const isYoung = ({ t }: Pick<Copy, 't'>) => t <= Date.now() && Date.now() - t < MAX_AGE_MS
 /** Without a row: it has been deleted. */
 export type Changed<One extends Row> = ReadonlyMap<string, One | undefined>
 
@@ -53,7 +53,7 @@ type Stamps = Record<string, string>
 let together: Promise<Stamps> | undefined
 let latest: { at: number; known: Stamps } | undefined
 /** With older ones the next reading would find too much that has changed, ms. */
-const YOUNG = 60_000
+const YOUNG_MS = 60_000
 /** What is asked for in one turn is one question. */
 function stamps() {
   together ??= Promise.resolve().then(async () => {
@@ -102,7 +102,7 @@ async function piecesOf(rows: readonly Row[]) {
   await mapInSlices([...rows].sort(byId), (row) => {
     const text = JSON.stringify(row)
     let last = pieces.at(-1)
-    if (!last || last.size > PIECE) pieces.push((last = { from: row.id, rows: [], size: 0 }))
+    if (!last || last.size > PIECE_LENGTH) pieces.push((last = { from: row.id, rows: [], size: 0 }))
     last.rows.push(text)
     last.size += text.length
   })
@@ -392,7 +392,7 @@ export function keptCollection<One extends Row>(name: FollowedName, part?: AnyOf
   async function readOnce() {
     const last = writes
     // Where all rows are yet to be read, they are as new as any stamp from before: a first visit waits for no other one.
-    const before = latest && Date.now() - latest.at < YOUNG ? latest.known : undefined
+    const before = latest && Date.now() - latest.at < YOUNG_MS ? latest.known : undefined
     const asOf = before ? opened().then(() => (mark || arrived ? stamps() : before)) : stamps()
     const [known] = await Promise.all([asOf, opened()])
     const waits = () => [...own.values()].some((one) => one.waits)

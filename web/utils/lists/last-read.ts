@@ -16,10 +16,10 @@ import { parseStored } from '#utils/documents/stored-json'
 import { isRefused } from './whole-collection'
 
 /** A weak line must not hold up somebody whose device knows the lot, ms. */
-const PATIENCE = 5000
+const TIMEOUT_MS = 5000
 
 /** Rows that become one text: a phone writes or reads them in some 10 ms. */
-const PIECE = 50
+const ROWS_PER_PIECE = 50
 
 /** Each member as JSON; of lists the keys of their pieces. */
 interface Kept {
@@ -59,10 +59,10 @@ async function copied(name: string, found: object, of?: string) {
   const copy: Kept = { at: rightNow(), of, members: {}, pieces: [] }
   for (const [member, value] of Object.entries(found) as [string, unknown][])
     if (Array.isArray(value)) {
-      const starts = Array.from({ length: Math.ceil(value.length / PIECE) }, (_, at) => at * PIECE)
+      const starts = Array.from({ length: Math.ceil(value.length / ROWS_PER_PIECE) }, (_, at) => at * ROWS_PER_PIECE)
       copy.members[member] = await mapInSlices(starts, (at) => {
         const key = newPieceKey()
-        copy.pieces.push({ key, text: JSON.stringify(value.slice(at, at + PIECE)) })
+        copy.pieces.push({ key, text: JSON.stringify(value.slice(at, at + ROWS_PER_PIECE)) })
         return key
       })
     } else if (value !== undefined) copy.members[member] = JSON.stringify(value)
@@ -113,7 +113,7 @@ export async function lastRead<Found extends ScreenReading>(
   fresh.catch(() => {}) // it may fail before the copy has been looked up: who waits for it hears of it below
   const held = await copy
   if (!held) return fresh
-  const late = new Promise<void>((done) => setTimeout(done, lineIsAway() ? 0 : PATIENCE))
+  const late = new Promise<void>((done) => setTimeout(done, lineIsAway() ? 0 : TIMEOUT_MS))
   const ended = fresh.catch(async (error: unknown) => {
     if (!isRefused(error)) return // the copy serves
     await dropCopy(name)

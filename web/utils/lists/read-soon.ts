@@ -20,7 +20,7 @@ export function getDocSoon<T>(ref: DocumentReference<T>, ms = 2500): Promise<Doc
 }
 
 /** A line that has not answered by then may answer nothing at all, ms. */
-const LATE = 1000
+const TIMEOUT_MS = 1000
 /**
  * The same for what a page's start waits for and this device does not write, as rights: a weak phone needs seconds until the SDK
  * has its store and its stream, and the plain interface answers before. The SDK asks all the same, behind what the page's start
@@ -34,7 +34,7 @@ export async function getDataSoon<Data>(ref: DocumentReference): Promise<Data | 
     isThere = true
     return found
   })
-  const late = new Promise<void>((done) => setTimeout(() => isThere || done(), LATE))
+  const late = new Promise<void>((done) => setTimeout(() => isThere || done(), TIMEOUT_MS))
   const kept = Promise.race([direct.then(whenOthersRest), late]).then(
     () => bySdk(1500),
     () => bySdk(),

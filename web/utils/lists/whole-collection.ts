@@ -145,7 +145,7 @@ export const isRefused = (error: unknown) =>
   error instanceof ServerRefusal ? error.status === 403 : (error as { code?: string }).code === 'permission-denied'
 
 /** Bytes: a quick line brings megabytes in one piece. */
-const AT_ONCE = 1 << 17
+const BATCH_BYTES = 1 << 17
 
 /** One by one as they arrive, a line each: a large list in one go would hold the page up for a tenth of a second. */
 async function entriesOf<Answer>(response: Response): Promise<Answer[]> {
@@ -157,8 +157,8 @@ async function entriesOf<Answer>(response: Response): Promise<Answer[]> {
   for (;;) {
     const { done, value } = await reader.read()
     if (done) break
-    for (let at = 0; at < value.length; at += AT_ONCE) {
-      const lines = words.decode(value.subarray(at, at + AT_ONCE), { stream: true }).split('\n')
+    for (let at = 0; at < value.length; at += BATCH_BYTES) {
+      const lines = words.decode(value.subarray(at, at + BATCH_BYTES), { stream: true }).split('\n')
       // A day of measurements is a line of a million letters: what has come of it is not looked through again.
       lines[0] = rest + lines[0]!
       rest = lines.pop()!

@@ -17,7 +17,7 @@ export interface MultiPolygon {
 }
 export type Outline = Polygon | MultiPolygon
 
-const EARTH = 6_371_008.8 // mean radius in metres
+const EARTH_RADIUS = 6_371_008.8 // mean radius in metres
 const rad = (degrees: number) => (degrees * Math.PI) / 180
 const pointAt = ([lng = NaN, lat = NaN]: Position): Point => ({ lat, lng })
 
@@ -30,7 +30,7 @@ export function metresBetween(a: Point, b: Point): number {
   const lat = Math.sin(rad(b.lat - a.lat) / 2)
   const lng = Math.sin(rad(b.lng - a.lng) / 2)
   const half = lat * lat + Math.cos(rad(a.lat)) * Math.cos(rad(b.lat)) * lng * lng
-  return 2 * EARTH * Math.asin(Math.min(1, Math.sqrt(half)))
+  return 2 * EARTH_RADIUS * Math.asin(Math.min(1, Math.sqrt(half)))
 }
 
 /** Degrees from north, clockwise, 0 to below 360. */
@@ -91,7 +91,7 @@ export function nearestEdge(
   point: Point,
 ): { distance: number; point: Point } | undefined {
   // On a plane around the point, in metres: exact enough over the few kilometres of a plantation.
-  const north = rad(1) * EARTH
+  const north = rad(1) * EARTH_RADIUS
   const east = north * Math.cos(rad(point.lat))
   let best: { distance: number; point: Point } | undefined
   for (const ring of outlineParts(outline).flat())
@@ -117,7 +117,7 @@ export function ringArea(ring: Ring): number {
     const [a, b, c] = [ring[i]!, ring[(i + 1) % ring.length]!, ring[(i + 2) % ring.length]!].map(pointAt)
     total += (rad(c!.lng) - rad(a!.lng)) * Math.sin(rad(b!.lat))
   }
-  return Math.abs((total * EARTH * EARTH) / 2)
+  return Math.abs((total * EARTH_RADIUS * EARTH_RADIUS) / 2)
 }
 
 /** Square metres of an outline, its holes left out. */

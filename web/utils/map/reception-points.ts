@@ -19,13 +19,13 @@ const GROUP = new RegExp(`(^|[^${LETTER}])([tT][ổỔ])${END}(?:${SUFFIX})?`, '
 const OTHER = /^\s*(?:giám|trưởng|chức|hợp|phó|viên|bảo\s*vệ|kỹ|kiểm|kho|lái|xe|cơ|vận)/iu
 
 const shown = new Map<string, string>()
-const MOST = 500
+const MAX_KEPT = 500
 /** The stored name of a production group as it is shown: "Tổ SX 4_Quenby" → "Điểm tiếp nhận 4_Quenby". */
 export function tenDiemTN(stored: unknown): string {
   const text = String(stored ?? '')
   const known = shown.get(text)
   if (known !== undefined) return known
-  if (shown.size > MOST) shown.clear() // lists ask for the same few at each row; longer texts hold some, too
+  if (shown.size > MAX_KEPT) shown.clear() // lists ask for the same few at each row; longer texts hold some, too
   const name = worded(text)
   shown.set(text, name)
   return name

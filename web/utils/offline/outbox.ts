@@ -190,7 +190,7 @@ export async function dropEntry(entry: WaitingEntry) {
 }
 
 /** For entries that wait, before a save goes on without them, ms. */
-const FIRST = 10_000
+const EARLIER_TIMEOUT_MS = 10_000
 /**
  * On top of what the server has at this moment. Undefined when it cannot be reached: then the changes wait as an entry, and
  * nothing else holds them, for they would lie over what others stored.
@@ -203,7 +203,7 @@ export async function whileThere<Result>(
     // What was typed before goes first, but nobody waits for photos.
     const earlier = ({ problem, photos }: WaitingEntry) => !problem && !photos.length
     if (waitingEntries.some(earlier))
-      await Promise.race([sendEntries(earlier), new Promise((done) => setTimeout(done, FIRST))])
+      await Promise.race([sendEntries(earlier), new Promise((done) => setTimeout(done, EARLIER_TIMEOUT_MS))])
     return { result: await underWay(() => runTransaction(db, work)) }
   } catch (error) {
     if (isOffline(error)) return undefined
@@ -326,7 +326,7 @@ async function putBack() {
 }
 
 /** A dead line tells of no return. */
-const AGAIN = 60_000
+const RETRY_MS = 60_000
 let started = false
 /** Called by the page when somebody is signed in. */
 export function startOutbox() {
@@ -335,7 +335,7 @@ export function startOutbox() {
   beforePortal.push(putBack)
   const send = () => void sendEntries().catch((error: unknown) => console.warn('[outbox]', error))
   addEventListener('online', send)
-  setInterval(() => waitingEntries.some(({ problem }) => !problem) && send(), AGAIN)
+  setInterval(() => waitingEntries.some(({ problem }) => !problem) && send(), RETRY_MS)
   // Without a line a photo may take minutes to fail: nobody shall enter again meanwhile what waits already.
   void readWaiting().then(send, send)
 }

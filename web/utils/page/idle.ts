@@ -29,8 +29,8 @@ export const whileIdle = <Result>(latest: number, work: () => Result | Promise<R
   })
 
 /** Nothing holds up others for longer, ms. */
-const LONGEST = 30_000
-const late = () => new Promise((done) => setTimeout(done, LONGEST, 'late'))
+const TIMEOUT_MS = 30_000
+const late = () => new Promise((done) => setTimeout(done, TIMEOUT_MS, 'late'))
 
 /** The service worker brings what nobody has asked for yet: not before this ends, or the page is closed. */
 export const holdLine = (until: Promise<unknown>) =>

@@ -31,13 +31,13 @@ export function slicePause() {
 }
 
 /** So many are put in order between two stops. */
-const RUN = 250
+const BATCH_SIZE = 250
 
 /** `[...all].sort(compare)` with stops, for who works in turns: thousands of names hold a phone up. */
 export function* sortInTurns<One>(all: readonly One[], compare: (a: One, b: One) => number): Generator<void, One[]> {
   let runs: One[][] = []
-  for (let at = 0; at < all.length; at += RUN) {
-    runs.push(all.slice(at, at + RUN).sort(compare))
+  for (let at = 0; at < all.length; at += BATCH_SIZE) {
+    runs.push(all.slice(at, at + BATCH_SIZE).sort(compare))
     yield
   }
   while (runs.length > 1) {
@@ -53,7 +53,7 @@ function* merging<One>(one: readonly One[], other: readonly One[], compare: (a: 
   for (let [a, b] = [0, 0]; a < one.length || b < other.length;) {
     const isFirst = b >= other.length || (a < one.length && compare(one[a]!, other[b]!) <= 0)
     merged.push(isFirst ? one[a++]! : other[b++]!)
-    if (merged.length % RUN === 0) yield
+    if (merged.length % BATCH_SIZE === 0) yield
   }
   return merged
 }

@@ -60,7 +60,7 @@ const FONT = 'Times New Roman'
  * Points in a unit of the file's column widths: a digit of the workbook's normal font. So many characters of our own
  * font take 5.5 points each and 4.5 for the margins; page breaks and wrapped lines are counted by that.
  */
-const UNIT = 5.25
+const POINTS_PER_WIDTH = 5.25
 const MISSING = 'Thư viện Excel chưa nạp xong, thử lại sau vài giây.'
 
 // ---- how wide a text is
@@ -120,7 +120,7 @@ export interface PageParts {
 export function chiaTrang(ws: Worksheet, { than, khoi, het, tieuDe, ngang }: PageParts): number[] {
   const { left = 0.7, right = 0.7, top = 0.75, bottom = 0.75 } = ws.pageSetup.margins ?? {}
   const [width, height] = ngang ? [297, 210] : [210, 297]
-  const table = (ws.columns ?? []).reduce((sum, { width = 9 }) => sum + width * UNIT, 0) || 1
+  const table = (ws.columns ?? []).reduce((sum, { width = 9 }) => sum + width * POINTS_PER_WIDTH, 0) || 1
   // Excel scales by whole percents and draws rows in whole pixels.
   const scale = Math.floor(100 * Math.min(1, ((width / 25.4 - left - right) * 72) / table)) / 100
   const capacity = (((height / 25.4 - top - bottom) * 72) / scale) * 0.96
@@ -214,7 +214,7 @@ function dung(wb: Workbook, o: ReportSheet): Built {
   const count = Math.max(1, cot.length)
   const upTo = widths.map((_, at) => widths.slice(0, at + 1).reduce((sum, width) => sum + width, 0))
   const total = upTo[count - 1] ?? 8.43
-  widths.forEach((width, at) => (ws.getColumn(at + 1).width = (5.5 * width + 4.5) / UNIT))
+  widths.forEach((width, at) => (ws.getColumn(at + 1).width = (5.5 * width + 4.5) / POINTS_PER_WIDTH))
   const ngang = o.huong === 'ngang'
 
   const rowOf = (height: number): Row => {

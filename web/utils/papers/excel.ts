@@ -41,13 +41,13 @@ export async function newWorkbook(): Promise<Workbook> {
 }
 
 /** What still can be read when it is made as narrow as a standing A4, in characters. */
-const STANDING = 120
+const MAX_PORTRAIT_WIDTH = 120
 
 /** Excel prints what is wider than the paper in pieces. A sheet that chose its paper keeps it, one page wide. */
 function fitPaper({ pageSetup, columns }: Worksheet) {
   if (pageSetup.fitToPage) return
   const width = (columns ?? []).reduce((all, column) => all + (column.width ?? 9), 0)
-  if (!pageSetup.paperSize) pageSetup.orientation = width > STANDING ? 'landscape' : 'portrait'
+  if (!pageSetup.paperSize) pageSetup.orientation = width > MAX_PORTRAIT_WIDTH ? 'landscape' : 'portrait'
   Object.assign(pageSetup, { paperSize: pageSetup.paperSize ?? 9, fitToPage: true, fitToWidth: 1, fitToHeight: 0 })
 }
 
@@ -70,11 +70,11 @@ export async function workbookBytes(book: Workbook): Promise<Uint8Array<ArrayBuf
 }
 
 /** Letters that a cell holds. */
-const LONGEST = 32_767
+const MAX_LENGTH = 32_767
 /** Excel calls a file damaged in which something that is no number stands as one, or a text is longer than a cell. */
 export function storableCell(cell: string | number | boolean | null | undefined) {
   if (typeof cell === 'number' && !Number.isFinite(cell)) return null
-  return typeof cell === 'string' && cell.length > LONGEST ? `${cell.slice(0, LONGEST - 1)}…` : (cell ?? null)
+  return typeof cell === 'string' && cell.length > MAX_LENGTH ? `${cell.slice(0, MAX_LENGTH - 1)}…` : (cell ?? null)
 }
 
 /** Excel has no time zones: a time is written as the clock in Vietnam showed it. */

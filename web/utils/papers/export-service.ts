@@ -73,7 +73,8 @@ export const ExportService = {
         (most, value) => Math.max(most, String(value ?? '').length),
         0,
       )
-    const width = (column: ExportColumn) => (autoWidth ? (column.width ?? Math.min(50, longest(column) + 2)) : STANDARD)
+    const width = (column: ExportColumn) =>
+      autoWidth ? (column.width ?? Math.min(50, longest(column) + 2)) : USUAL_WIDTH
     const sheet = (): PlainSheet => ({
       name: sheetName,
       rows: lines(config),
@@ -103,7 +104,7 @@ export const ExportService = {
 }
 
 /** Excel's own column width. */
-const STANDARD = 8.43
+const USUAL_WIDTH = 8.43
 
 publish({ ExportService })
 declare module '#utils/modules' {

@@ -68,7 +68,7 @@ export async function mergeFiles(files: readonly MergedFile[], turn?: (number: n
 }
 
 const A4 = [595.28, 841.89] as const
-const EDGE = 28.35
+const MARGIN = 28.35
 
 async function append(document: PDFDocument, file: Blob, name: string) {
   const bytes = await bytesOf(file)
@@ -82,10 +82,10 @@ async function append(document: PDFDocument, file: Blob, name: string) {
   const picture = png
     ? await document.embedPng(bytes)
     : await document.embedJpg(upright ? bytes : await redrawn(new Blob([bytes], { type: file.type })))
-  const scale = Math.min((A4[0] - 2 * EDGE) / picture.width, (A4[1] - 2 * EDGE) / picture.height, 1)
+  const scale = Math.min((A4[0] - 2 * MARGIN) / picture.width, (A4[1] - 2 * MARGIN) / picture.height, 1)
   const [width, height] = [picture.width * scale, picture.height * scale]
   const page = document.addPage([...A4])
-  page.drawImage(picture, { x: (A4[0] - width) / 2, y: A4[1] - EDGE - height, width, height })
+  page.drawImage(picture, { x: (A4[0] - width) / 2, y: A4[1] - MARGIN - height, width, height })
 }
 
 async function redrawn(picture: Blob) {

@@ -14,10 +14,10 @@ export async function cardNumber(uid: string): Promise<string> {
 }
 
 const endings: Record<string, string> = { 'image/png': 'png', 'image/jpeg': 'jpg' }
-const LARGEST = 1_048_576
+const MAX_BYTES = 1_048_576
 
 export const signatureProblem = ({ type, size }: Pick<File, 'type' | 'size'>) =>
-  !endings[type] ? 'type' : size > LARGEST ? 'size' : undefined
+  !endings[type] ? 'type' : size > MAX_BYTES ? 'size' : undefined
 
 /** A record holds 1 MB in all, and base64 is a third longer than its bytes. */
 async function fitting(file: File): Promise<Blob> {

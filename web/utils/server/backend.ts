@@ -35,7 +35,7 @@ export const backendApp = initializeApp(hosted ? (JSON.parse(hosted) as Firebase
 export const auth = initializeAuth(backendApp, { persistence: [indexedDBLocalPersistence, browserLocalPersistence] })
 
 /** A network that does not answer is as good as none: then the person stays as he is stored, ms. */
-const PATIENCE = 2500
+const TIMEOUT_MS = 2500
 
 /**
  * At its start the SDK asks the server about the person whom it knows, and says nobody's name until it has an answer or
@@ -59,7 +59,7 @@ function knowAtOnce() {
   }
   globalThis.fetch = brief
   const giveUp = () => limit.abort()
-  setTimeout(giveUp, PATIENCE)
+  setTimeout(giveUp, TIMEOUT_MS)
   // Where nothing else comes through either, all that follows begins from what the device knows.
   const late = setTimeout(() => void doubtLine(1500).then(() => lineIsAway() && giveUp()), 500)
   void auth

@@ -3,9 +3,9 @@
 import { doubtLine, noAnswerError } from '#utils/line'
 
 /** What stands still this long on a dead line has failed. */
-const STANDSTILL = 25_000
+const STANDSTILL_MS = 25_000
 /** A line that answers a small question so soon is not busy with the file, ms. */
-const AT_ONCE = 1000
+const PROMPT_MS = 1000
 
 interface Standing {
   /** The server does not answer. */
@@ -18,7 +18,7 @@ interface Standing {
 
 /** Hears by `moves` of each step forward, and by `end` that nobody waits any longer. */
 export function watchMoving({ dead, anew, until = Infinity }: Standing) {
-  let patience = STANDSTILL
+  let patience = STANDSTILL_MS
   let timer: ReturnType<typeof setTimeout> | undefined
   let moved = 0
   let isOver = false
@@ -28,10 +28,10 @@ export function watchMoving({ dead, anew, until = Infinity }: Standing) {
   }
   async function stands() {
     const before = moved
-    if (Date.now() > until || !(await doubtLine(STANDSTILL))) return isOver || dead()
+    if (Date.now() > until || !(await doubtLine(STANDSTILL_MS))) return isOver || dead()
     const since = Date.now()
     await doubtLine()
-    if (moved === before && !isOver && Date.now() - since < AT_ONCE) {
+    if (moved === before && !isOver && Date.now() - since < PROMPT_MS) {
       patience *= 2
       anew()
     }

@@ -28,7 +28,7 @@ async function callables(region: string) {
 }
 
 /** Long imports go on at the server: a page that gave up earlier would call them failed. */
-const LONGEST = 540_000
+const TIMEOUT_MS = 540_000
 
 /**
  * Calls that got no answer, by what they said, with the id that they went under. Whoever presses again means the same
@@ -39,13 +39,13 @@ let knowsCalls = false
 whenEmbedded(() => (knowsCalls = true))
 
 /** Whole files do not go twice, characters. */
-const LARGE = 100_000
+const MAX_LENGTH_TWICE = 100_000
 /** Most are answered by then, ms. */
-const SOON = 30_000
+const ASKED_AGAIN_MS = 30_000
 /** The way that a question took may be gone without a word: the same one goes another way, and is still done once. */
 function askedAgain<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
   let timer: ReturnType<typeof setTimeout> | undefined
-  const again = new Promise<Answer>((done, fail) => (timer = setTimeout(() => ask().then(done, fail), SOON)))
+  const again = new Promise<Answer>((done, fail) => (timer = setTimeout(() => ask().then(done, fail), ASKED_AGAIN_MS)))
   return Promise.race([ask(), again]).finally(() => clearTimeout(timer))
 }
 
@@ -54,7 +54,7 @@ export async function callFunction<Answer>(
   name: string,
   data?: unknown,
   region: string = callableRegion,
-  timeout = LONGEST,
+  timeout = TIMEOUT_MS,
 ) {
   checkWhose()
   const { service, httpsCallable } = await callables(region)
@@ -64,7 +64,7 @@ export async function callFunction<Answer>(
   try {
     if (lineIsSilent()) throw noAnswerError()
     const ask = () => httpsCallable<unknown, Answer>(service, address, { timeout })(data)
-    const asked = knowsCalls && said.length < LARGE ? askedAgain(ask) : ask()
+    const asked = knowsCalls && said.length < MAX_LENGTH_TWICE ? askedAgain(ask) : ask()
     // A dead line alone ends the wait: who presses again then has it done once.
     const answer = await whileLineHolds(asked, lineIsSilent)
     unanswered.clear()

@@ -32,17 +32,17 @@ function connectAnew() {
 }
 
 /** Without an answer for so long, ms. */
-const SILENCE = 15_000
+const SILENCE_MS = 15_000
 let unanswered = 0
 let silence: ReturnType<typeof setInterval> | undefined
 async function heard(written: Promise<void>) {
   unanswered++
-  silence ??= setInterval(connectAnew, SILENCE)
+  silence ??= setInterval(connectAnew, SILENCE_MS)
   try {
     await written
   } finally {
     clearInterval(silence)
-    silence = --unanswered ? setInterval(connectAnew, SILENCE) : undefined
+    silence = --unanswered ? setInterval(connectAnew, SILENCE_MS) : undefined
   }
 }
 export const set: typeof sdk.set = (...to) => heard(sdk.set(...to))

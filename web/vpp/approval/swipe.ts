@@ -16,9 +16,9 @@ import { approval, decideTogether, entry, refusal, tell } from './decide'
 /** Pixels. */
 export const swipeState = { startX: 0, currentX: 0, startY: 0, isDragging: false, threshold: 100 }
 /** A finger that goes farther up or down than this, and than aside, scrolls the list. */
-const SCROLLS = 10
-const REFUSED = -100
-const FARTHEST = 150
+const SCROLL_PX = 10
+const REFUSED_PX = -100
+const MAX_PX = 150
 const SLIDE_MS = 300
 
 const pointer = (event: TouchEvent | MouseEvent) => ('touches' in event ? event.touches[0]! : event)
@@ -49,8 +49,8 @@ function handleSwipeMove(event: TouchEvent | MouseEvent) {
   swipeState.currentX = clientX
   const offset = clientX - swipeState.startX
   // Some browsers go on telling of a finger with which they scroll.
-  if (Math.abs(clientY - swipeState.startY) > Math.max(SCROLLS, Math.abs(offset))) return handleSwipeCancel(event)
-  card.style.transform = `translateX(${Math.max(-FARTHEST, Math.min(FARTHEST, offset))}px)`
+  if (Math.abs(clientY - swipeState.startY) > Math.max(SCROLL_PX, Math.abs(offset))) return handleSwipeCancel(event)
+  card.style.transform = `translateX(${Math.max(-MAX_PX, Math.min(MAX_PX, offset))}px)`
   hints(card, offset)
   if (Math.abs(offset) > 10 && event.cancelable) event.preventDefault()
 }
@@ -67,7 +67,7 @@ export function handleSwipeEnd(
   card.classList.remove('swiping')
   card.style.transition = `transform ${SLIDE_MS}ms`
   hints(card, 0)
-  const decided = offset > swipeState.threshold ? approve : offset < REFUSED ? refuse : undefined
+  const decided = offset > swipeState.threshold ? approve : offset < REFUSED_PX ? refuse : undefined
   card.style.transform = decided ? `translateX(${offset > 0 ? 100 : -100}%)` : ''
   if (decided) setTimeout(() => void decided(orderId), SLIDE_MS)
 }

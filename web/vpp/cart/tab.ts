@@ -29,7 +29,7 @@ let started = false
 /** What stands above the products is still being read: coming later, it would push them away from under the finger. */
 let waits = false
 /** No longer than this, ms. */
-const PATIENCE = 1500
+const TIMEOUT_MS = 1500
 let hasHelp = false
 /** The products stood there first: until the tab opens again, help with the order comes below them. */
 let isLate = false
@@ -40,7 +40,7 @@ export function open() {
   const help = initializeAIFeatures()
   void Promise.all([loadSessions(), loadProducts(), loadMyOrders()])
   void help.then(() => (hasHelp = true))
-  void Promise.race([help, new Promise((done) => setTimeout(done, PATIENCE))]).finally(() => {
+  void Promise.race([help, new Promise((done) => setTimeout(done, TIMEOUT_MS))]).finally(() => {
     waits = false
     redraw()
   })

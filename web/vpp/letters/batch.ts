@@ -139,12 +139,12 @@ const newLetter = (file: File): Letter => ({
   acceptedInto: '',
 })
 
-const AT_ONCE = 2
+const PARALLEL = 2
 let readers = 0
 
 async function readNext(): Promise<void> {
   const next = letters.find(({ state }) => state === 'waiting')
-  if (!next || readers >= AT_ONCE) return
+  if (!next || readers >= PARALLEL) return
   readers++
   next.state = 'reading' // taken: the second reader looks for another one
   void readNext()

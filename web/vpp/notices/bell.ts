@@ -40,14 +40,14 @@ export interface Notice {
 /** The newest first. */
 export const notices: Notice[] = []
 let unread = 0
-const EACH = 20
-const SHOWN = 30
+const MAX_READ = 20
+const MAX_SHOWN = 30
 
 async function own(): Promise<Notice[]> {
   const mine = query(collection(db, USER_NOTIFICATIONS), where('userId', '==', me.id))
-  const { docs } = await getDocs(query(mine, orderBy('createdAt', 'desc'), limit(EACH))).catch(() =>
+  const { docs } = await getDocs(query(mine, orderBy('createdAt', 'desc'), limit(MAX_READ))).catch(() =>
     // The hosted store refuses it while its index is being built.
-    getDocs(query(mine, limit(EACH))),
+    getDocs(query(mine, limit(MAX_READ))),
   )
   return docs.map((one) => {
     const { title, body, type, createdAt, read, orderId = '', orderCode = '' } = one.data() as UserNotification
@@ -72,7 +72,7 @@ async function forMany(): Promise<Notice[]> {
     collection(db, BROADCASTS),
     where('status', '==', 'active'),
     orderBy('createdAt', 'desc'),
-    limit(EACH),
+    limit(MAX_READ),
   )
   return (await getDocs(active)).docs.flatMap((one) => {
     const notice = one.data() as Broadcast
@@ -106,7 +106,7 @@ export async function loadNotifications() {
   if (mine !== loading) return
   const time = ({ createdAt }: Notice) => instantOf(createdAt ?? null)?.getTime() ?? 0
   unread = found.filter(({ isRead }) => !isRead).length
-  refill(notices, found.sort((a, b) => time(b) - time(a)).slice(0, SHOWN))
+  refill(notices, found.sort((a, b) => time(b) - time(a)).slice(0, MAX_SHOWN))
   redraw()
 }
 
@@ -159,14 +159,14 @@ const ownIcons: Record<string, string> = {
   VPP_ORDER_SUBMITTED: '📝',
 }
 const icons: Record<string, string> = { warning: '⚠️', success: '✅', error: '❌' }
-const MOST = 100
+const MAX_LENGTH = 100
 
 const entry = ({ source, type, isRead, title, orderCode, content, createdAt }: Notice) =>
   html`<span class=${isRead ? 'd-block text-wrap' : 'd-block text-wrap border-start border-4 border-success ps-2'}>
     ${source === USER_NOTIFICATIONS ? (ownIcons[type] ?? '📋') : (icons[type] ?? '📢')}
     ${isRead ? nothing : html`<span class="text-success" aria-label="Chưa đọc">●</span>`}
     <b>${title || 'Thông báo'}</b> ${orderCode ? html`<span class="k-st">${orderCode}</span>` : nothing}
-    <span class="d-block">${content.slice(0, MOST)}${content.length > MOST ? '...' : ''}</span>
+    <span class="d-block">${content.slice(0, MAX_LENGTH)}${content.length > MAX_LENGTH ? '...' : ''}</span>
     <small class="text-secondary">${showDayTime(createdAt)}</small>
   </span>`
 

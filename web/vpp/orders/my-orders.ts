@@ -25,11 +25,11 @@ import { showOrderTimeline, viewOrder } from './order-view'
 import { getApprovalProgressHtml } from './progress'
 import { codeOf, newestFirst, readOrders } from './steps'
 
-const PART = 10
-let _myOrdersShown = PART
+const ROWS_PER_STEP = 10
+let _myOrdersShown = ROWS_PER_STEP
 const mine = reading('Lỗi tải đơn:', async () => {
   const own = await readOrders([['requesterId', '==', me.id]])
-  _myOrdersShown = PART
+  _myOrdersShown = ROWS_PER_STEP
   return own.sort(newestFirst)
 })
 export const loadMyOrders = mine.load
@@ -164,7 +164,7 @@ export function myOrdersView() {
               type="button"
               class="btn btn-outline-secondary mt-2"
               @click=${() => {
-                _myOrdersShown += PART
+                _myOrdersShown += ROWS_PER_STEP
                 redraw()
               }}
             >

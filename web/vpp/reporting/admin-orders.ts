@@ -44,15 +44,15 @@ export const open = loadAdminOrders
 const mayDelete = () => me.isAdmin
 
 /** The most that the store takes in one write. */
-const PART = 500
+const BATCH_SIZE = 500
 
 /** `gone` hears how many are deleted so far. */
 export async function deleteOrders(ids: readonly string[], gone: (count: number) => void) {
-  for (let from = 0; from < ids.length; from += PART) {
+  for (let from = 0; from < ids.length; from += BATCH_SIZE) {
     const batch = writeBatch(db)
-    for (const id of ids.slice(from, from + PART)) batch.delete(doc(db, SUPPLY_ORDERS, id))
+    for (const id of ids.slice(from, from + BATCH_SIZE)) batch.delete(doc(db, SUPPLY_ORDERS, id))
     await batch.commit()
-    gone(Math.min(ids.length, from + PART))
+    gone(Math.min(ids.length, from + BATCH_SIZE))
   }
 }
 

@@ -22,7 +22,7 @@ import { me } from '#utils/me'
 import { merge } from '#utils/together/merge'
 
 /** Checks in a year where the plan says nothing else. */
-const USUAL = 4
+const USUAL_CHECKS = 4
 
 /** 0: this year, also on a page that stays open over New Year. */
 let chosen = 0
@@ -30,7 +30,7 @@ const yearShown = () => chosen || thisYear()
 
 const planOf = (of: number) => assurancePlans.rows.find((plan) => +plan.year === of)
 const itemOf = (indicator: string) => planOf(yearShown())?.planItems?.find((item) => item.indicator === indicator)
-const frequencyOf = (item: PlanItem | undefined) => item?.frequency || USUAL
+const frequencyOf = (item: PlanItem | undefined) => item?.frequency || USUAL_CHECKS
 
 const mayPlan = () => me.may('laboratory.canManageHR') || me.may('laboratory.canApprove')
 
@@ -142,7 +142,7 @@ function openPlanItem(indicator: string) {
             unit: 'lần/năm',
             max: 366,
             usual: [1, 60],
-            change: (value) => (item.frequency = value || USUAL),
+            change: (value) => (item.frequency = value || USUAL_CHECKS),
           })}
         </div>
         ${selectField(

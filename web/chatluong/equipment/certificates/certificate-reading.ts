@@ -10,11 +10,11 @@ import { callFunction } from '#utils/server/functions'
 import { showNumber } from '#utils/numbers'
 import { editPdf, takePages } from '#utils/papers/pdf-changing'
 
-const PAGES = 6
-const AT_ONCE = 3
+const PAGES_PER_BATCH = 6
+const PARALLEL = 3
 const MB = 1024 * 1024
-const LARGEST = 10 * MB
-const PAUSE = 3000
+const MAX_BYTES = 10 * MB
+const PAUSE_MS = 3000
 
 export interface ScanBatch {
   number: number
@@ -41,9 +41,9 @@ export async function openScan(file: File): Promise<Scan> {
     throw new Error('Không mở được tệp này: tệp hỏng hoặc không phải PDF.', { cause: error })
   })
   const pageCount = document.getPageCount()
-  const batches = Array.from({ length: Math.ceil(pageCount / PAGES) }, (_, at): ScanBatch => {
-    const from = at * PAGES
-    const pages = Array.from({ length: Math.min(PAGES, pageCount - from) }, (_, nth) => from + nth)
+  const batches = Array.from({ length: Math.ceil(pageCount / PAGES_PER_BATCH) }, (_, at): ScanBatch => {
+    const from = at * PAGES_PER_BATCH
+    const pages = Array.from({ length: Math.min(PAGES_PER_BATCH, pageCount - from) }, (_, nth) => from + nth)
     return { number: at + 1, pages, state: 'waiting', certificates: [] }
   })
   return { document, pageCount, batches }
@@ -66,14 +66,14 @@ async function askReader(base64: string, pageOffset: number) {
     return (await ask()).certs ?? []
   } catch (error) {
     if (!isPassing(error)) throw error
-    await new Promise((done) => setTimeout(done, PAUSE))
+    await new Promise((done) => setTimeout(done, PAUSE_MS))
     return (await ask()).certs ?? []
   }
 }
 
 async function readBatch({ document }: Scan, batch: ScanBatch) {
   const bytes = await takePages(document, batch.pages)
-  if (bytes.length > LARGEST) {
+  if (bytes.length > MAX_BYTES) {
     const said = `Đợt ${batch.number} nặng ${showNumber(bytes.length / MB, 1)} MB — bỏ qua. Xin giảm độ phân giải bản scan.`
     showToast(said, 'warning')
     Object.assign(batch, { state: 'failed', problem: said })
@@ -100,7 +100,7 @@ export async function readCertificates(scan: Scan, told: () => void) {
       told()
     }
   }
-  await Promise.all(Array.from({ length: AT_ONCE }, work))
+  await Promise.all(Array.from({ length: PARALLEL }, work))
   return joinCertificates(scan.batches.map(({ certificates }) => certificates))
 }
 
@@ -109,7 +109,7 @@ export interface Recorded {
   ngay: string
   equipId: string
 }
-const GROUP = 30
+const BATCH_SIZE = 30
 
 /**
  * Certificates that are recorded already, by their number without accents and signs: readers lose some of them. Throws
@@ -121,8 +121,8 @@ export async function recordedNumbers(certificates: readonly ReadCertificate[]) 
   const wanted = new Set(certificates.map(({ certNo }) => codeForm(certNo)).filter(Boolean))
   const look = async (field: 'soGiay' | 'ngay', values: readonly string[]) => {
     const all = [...new Set(values.filter(Boolean))]
-    for (let at = 0; at < all.length; at += GROUP) {
-      const group = all.slice(at, at + GROUP)
+    for (let at = 0; at < all.length; at += BATCH_SIZE) {
+      const group = all.slice(at, at + BATCH_SIZE)
       const { docs } = await getDocsFromServer(query(collection(db, EQUIPMENT_RECORDS), where(field, 'in', group)))
       for (const one of docs) {
         const { soGiay = '', ngay = '', equipId = '' } = one.data() as Record<string, string | undefined>

@@ -34,7 +34,7 @@ const looks = `
 
 const place = 'hcNhanTo'
 /** Three in a row, eight rows; the form's code has room above them. */
-const ON_SHEET = 24
+const LABELS_PER_SHEET = 24
 
 export function printLabels(row: Partial<Chemical> | undefined) {
   if (!row) return showToast('Không tìm thấy', 'error')
@@ -78,7 +78,9 @@ export function printLabels(row: Partial<Chemical> | undefined) {
     },
   })
   const sheet = (_one: unknown, at: number) =>
-    html`<div class="hc-sheet">${Array.from({ length: Math.min(ON_SHEET, count - at * ON_SHEET) }, () => label)}</div>`
-  show(place, () => Array.from({ length: Math.ceil(count / ON_SHEET) }, sheet))
+    html`<div class="hc-sheet">
+      ${Array.from({ length: Math.min(LABELS_PER_SHEET, count - at * LABELS_PER_SHEET) }, () => label)}
+    </div>`
+  show(place, () => Array.from({ length: Math.ceil(count / LABELS_PER_SHEET) }, sheet))
   drawNow()
 }

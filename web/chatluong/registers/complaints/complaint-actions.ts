@@ -25,7 +25,7 @@ const asking = new Set<string>()
 /** After this page has written a record of the shared register: it is looked up again. */
 export const forgetAction = (number: string) => void found.delete(number.trim())
 
-const AT_ONCE = 10
+const BATCH_SIZE = 10
 
 /** Asks for each number once per page; of several records one that is no nonconforming work counts. */
 export async function lookUpActions(records: readonly { maHDKP?: string }[], again = false) {
@@ -35,8 +35,8 @@ export async function lookUpActions(records: readonly { maHDKP?: string }[], aga
   )
   const numbers = [...asked]
   for (const number of numbers) asking.add(number)
-  for (let at = 0; at < numbers.length; at += AT_ONCE) {
-    const group = numbers.slice(at, at + AT_ONCE)
+  for (let at = 0; at < numbers.length; at += BATCH_SIZE) {
+    const group = numbers.slice(at, at + BATCH_SIZE)
     try {
       const { docs } = await getDocsFromServer(query(collection(db, ISO_NCRS), where('ncrCode', 'in', group)))
       for (const number of group) found.set(number, null)

@@ -61,7 +61,7 @@ function preview(sheet: EnvSheet, row: EnvReading) {
 }
 
 /** °C beyond the room's limits: 270 was meant for 27,0. */
-const FAR = 15
+const MAX_DEGREES_OUTSIDE = 15
 
 const heldBy = ({ ts }: EnvSheet): Declaration<Pick<EnvReading, 'nhietDoDo' | 'doAmDo'>> => {
   const [least, most] = [readNumber(ts.tMin), readNumber(ts.tMax)]
@@ -69,7 +69,13 @@ const heldBy = ({ ts }: EnvSheet): Declaration<Pick<EnvReading, 'nhietDoDo' | 'd
   return {
     name: '',
     holds: {
-      nhietDoDo: { ...degrees, usual: [(least ?? most ?? degrees.min) - FAR, (most ?? least ?? degrees.max) + FAR] },
+      nhietDoDo: {
+        ...degrees,
+        usual: [
+          (least ?? most ?? degrees.min) - MAX_DEGREES_OUTSIDE,
+          (most ?? least ?? degrees.max) + MAX_DEGREES_OUTSIDE,
+        ],
+      },
       doAmDo: { is: 'number', label: 'Số đọc độ ẩm', unit: '%', min: 0, max: 100 },
     },
   }

@@ -29,12 +29,12 @@ export interface SummaryPaper {
   approved?: { by: string; at: string }
 }
 
-const EDGE = 8
+const MARGIN_MM = 8
 /** Signatures are stamped at the upper edge of every page, right of its middle, and the lower edge stays as free. */
-const FREE = 20
+const LOWER_MARGIN_MM = 20
 const BOX = { width: 70, height: 24 }
 /** What they take below the table. */
-const SIGNATURES = 14 + BOX.height
+const SIGNATURES_MM = 14 + BOX.height
 
 const red = [190, 20, 20] as [number, number, number]
 const colourOf = (verdict: string): [number, number, number] =>
@@ -90,9 +90,9 @@ function widthsOf(wide: boolean, width: number) {
 function signatures(pdf: jsPDF, below: number, approved: SummaryPaper['approved']): SignAnchor[] {
   const [width, height] = [pdf.internal.pageSize.getWidth(), pdf.internal.pageSize.getHeight()]
   let y = below + 7
-  if (below + SIGNATURES > height - FREE) {
+  if (below + SIGNATURES_MM > height - LOWER_MARGIN_MM) {
     pdf.addPage()
-    y = FREE + 4
+    y = LOWER_MARGIN_MM + 4
   }
   const page = pdf.getNumberOfPages()
   const places = [
@@ -122,20 +122,20 @@ export async function drawSummary(paper: SummaryPaper): Promise<{ pdf: jsPDF; si
     pdf
       .setFont('times', bold ? 'bold' : 'normal')
       .setFontSize(size)
-      .text(text, x, y, { align: x === EDGE ? 'left' : 'center' })
-  write(settings.companyName.toUpperCase(), 10, 10, false, EDGE)
-  write(department, 15, 10, true, EDGE)
+      .text(text, x, y, { align: x === MARGIN_MM ? 'left' : 'center' })
+  write(settings.companyName.toUpperCase(), 10, 10, false, MARGIN_MM)
+  write(department, 15, 10, true, MARGIN_MM)
   write('BÁO CÁO TỔNG HỢP KẾT QUẢ KIỂM NGHIỆM CAO SU SVR', 26, 14, true)
   const period = dateFrom === dateTo ? showDay(dateFrom) : `${showDay(dateFrom)} – ${showDay(dateTo)}`
   const about = [factoryLabel, `${dateLabel}: ${period}`, `Tiêu chuẩn: ${standard}`]
   write(about.filter(Boolean).join('   ·   '), 32, 10.5, false)
-  const filters: string[] = filterText ? pdf.splitTextToSize(filterText, width - 2 * EDGE) : []
+  const filters: string[] = filterText ? pdf.splitTextToSize(filterText, width - 2 * MARGIN_MM) : []
   for (const [line, text] of filters.entries()) write(text, 37 + line * 4.5, 10, false)
   const rows = bodyOf(paper)
   const table = (body: RowInput[], startY: number, headed: boolean) =>
     pdfTable(pdf, {
       startY,
-      margin: { top: FREE, bottom: FREE, left: EDGE, right: EDGE },
+      margin: { top: LOWER_MARGIN_MM, bottom: LOWER_MARGIN_MM, left: MARGIN_MM, right: MARGIN_MM },
       head: headOf(wide, dateLabel),
       showHead: headed ? 'everyPage' : 'never',
       body,
@@ -147,7 +147,7 @@ export async function drawSummary(paper: SummaryPaper): Promise<{ pdf: jsPDF; si
         cellPadding: { horizontal: 0.4, vertical: 0.9 },
       },
       headStyles: { fontStyle: 'bold' },
-      columnStyles: widthsOf(wide, width - 2 * EDGE),
+      columnStyles: widthsOf(wide, width - 2 * MARGIN_MM),
       didParseCell({ section, row, cell }) {
         if (section === 'body' && row.index % 2) cell.styles.fillColor = 244
       },
@@ -156,15 +156,15 @@ export async function drawSummary(paper: SummaryPaper): Promise<{ pdf: jsPDF; si
   const last = rows.length > 4 ? 2 + (rows.length % 2) : 0
   let end = await table(rows.slice(0, rows.length - last), 36 + filters.length * 4.5, true)
   if (last) {
-    const fits = end + last * 6 + SIGNATURES < height - FREE
+    const fits = end + last * 6 + SIGNATURES_MM < height - LOWER_MARGIN_MM
     if (!fits) pdf.addPage()
-    end = await table(rows.slice(-last), fits ? end : FREE, !fits)
+    end = await table(rows.slice(-last), fits ? end : LOWER_MARGIN_MM, !fits)
   }
   const signAnchors = signatures(pdf, end, paper.approved)
   const pages = pdf.getNumberOfPages()
   for (let page = 1; page <= pages; page++) {
     pdf.setPage(page)
-    write(`Trang ${page}/${pages}`, height - 8, 8.5, false, EDGE)
+    write(`Trang ${page}/${pages}`, height - 8, 8.5, false, MARGIN_MM)
   }
   return { pdf, signAnchors }
 }

@@ -35,14 +35,14 @@ interface Lines {
 }
 
 /** Samples that are entered between two pauses. */
-const STEP = 200
+const BATCH_SIZE = 200
 
 /** As the paper book goes: the newest day first, in it by the laboratory's numbers. Whoever has time pauses at each step. */
 function* entered(samples: readonly SvrSample[]): Generator<undefined, Lines> {
   const { groups: days, add } = groupsBy<SvrSample>(({ prepDate }) => prepDate || ' ')
   for (const [at, sample] of samples.entries()) {
     add(sample)
-    if (at % STEP === 0) yield
+    if (at % BATCH_SIZE === 0) yield
   }
   const lines: Lines = { samples: [], text: '', ends: [], factories: new Set(), grades: new Set() }
   const texts: string[] = []

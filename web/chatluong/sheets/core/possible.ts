@@ -39,13 +39,13 @@ function resultFault(definition: IndicatorDefinition, column: SheetColumn, row: 
 }
 
 /** Percent between portions of one sample. Good weighings give less than half of it; a digit too many hides in the mean. */
-const APART = 0.5
+const MAX_DIFFERENCE = 0.5
 
 function apart({ parallels }: IndicatorDefinition, row: TestRow): Fault[] {
   const parts = (parallels?.(row) ?? []).filter((part) => part !== null)
   const [least, most] = [Math.min(...parts), Math.max(...parts)]
-  if (parts.length < 2 || most - least <= APART) return []
-  const text = `hai phần mẫu cho ra ${parts.map((part) => showNumber(part, 2)).join(' và ')} %, lệch nhau quá ${showNumber(APART)}`
+  if (parts.length < 2 || most - least <= MAX_DIFFERENCE) return []
+  const text = `hai phần mẫu cho ra ${parts.map((part) => showNumber(part, 2)).join(' và ')} %, lệch nhau quá ${showNumber(MAX_DIFFERENCE)}`
   return [{ field: 'result', text, unlikely: true }]
 }
 

@@ -26,7 +26,7 @@ import { capabilityValues, capabilityResults, lastRun } from './capability-analy
 import { verticalLine } from './capability-charts'
 
 /** So many lines are drawn; the groups count all. */
-const SHOWN = 500
+const MAX_SHOWN = 500
 
 function joined(value: CapabilityValue, limits: SpecLimits): DrillValue {
   const svr = lastRun.of?.type === 'SVR' ? labLots().get(value.key) : undefined
@@ -82,7 +82,7 @@ const values = (all: readonly DrillValue[], sigma: number) =>
         </tr>
       </thead>
       <tbody>
-        ${capped(all, SHOWN, 10, (value, at) => line(value, at, sigma), 'giá trị')}
+        ${capped(all, MAX_SHOWN, 10, (value, at) => line(value, at, sigma), 'giá trị')}
       </tbody>
     </table>
   </div>`

@@ -279,7 +279,7 @@ const solids = number('TSC', 'TSC (%)', 2, { can: [0, 100] })
 const rubber = number('DRC', 'DRC (%)', 2, { can: [0, 100] })
 
 /** Of the serum, in g/ml. */
-const DENSITY = 1.02
+const SERUM_DENSITY = 1.02
 
 export const LATEX_INDICATORS_CONFIG: Record<LatexIndicator, IndicatorDefinition> = {
   TSC: {
@@ -346,7 +346,7 @@ export const LATEX_INDICATORS_CONFIG: Record<LatexIndicator, IndicatorDefinition
     calculate: stated(
       3,
       of(['N', 'm', 'V', 'TSC', 'DRC'], (N, m, V, TSC, DRC) => {
-        const serum = 50 + (m! * (100 - DRC!)) / (100 * DENSITY)
+        const serum = 50 + (m! * (100 - DRC!)) / (100 * SERUM_DENSITY)
         return (67.32 * N! * V! * serum) / (m! * TSC!)
       }),
     ),

@@ -27,7 +27,7 @@ export const lotNames = (keys: readonly LotKey[]) => {
 }
 
 /** Lots with the same number are a year apart; a sheet lies days from its lot. */
-const FARTHEST = 183 * 86_400_000
+const MAX_APART_MS = 183 * 86_400_000
 
 /** The rows of a year ask for the same few hundred days; ms. */
 const times = new Map<string, number>()
@@ -42,11 +42,11 @@ function distance(sample: Numbered, at: number, day: string, time: number) {
   if (sample.prepDate === day) {
     // Of two that were prepared on this day it is the younger one; one of last year has the rows only if nobody else has.
     const made = Math.abs(timeOf(sample.sampleDate || day) - time) || 0
-    return made > FARTHEST ? FARTHEST : made / (2 * FARTHEST)
+    return made > MAX_APART_MS ? MAX_APART_MS : made / (2 * MAX_APART_MS)
   }
   if (sample.sampleDate === day) return 1
   const apart = Math.abs(at - time)
-  return apart <= FARTHEST ? apart : Infinity
+  return apart <= MAX_APART_MS ? apart : Infinity
 }
 
 export class LotBook<Sample extends Numbered> {

@@ -14,7 +14,7 @@ export interface PendingLots {
   lyDo: Record<string, string[]>
 }
 
-const MOST = 400
+const MAX_LOTS = 400
 const codes = new Set(['A', 'B', 'RH'])
 
 /** The samples are those of one year: by then the number alone names the lot. */
@@ -48,7 +48,7 @@ export function pendingLots(
       .join(','),
     JSON.stringify(digest.lyDo),
   ].join('#')
-  return { digest: { ...digest, lots: waiting.slice(0, MOST), total: waiting.length }, signature }
+  return { digest: { ...digest, lots: waiting.slice(0, MAX_LOTS), total: waiting.length }, signature }
 }
 
 const SECOND = 1000

@@ -29,7 +29,7 @@ export const MANUAL_REASONS: Record<string, string> = {
   other: 'Lý do khác',
 }
 /** Metres to a lot that is still the place of the check-in. */
-const NEAR = 2000
+const NEAR_METRES = 2000
 
 /** Only a manager who knows the person in front of him confirms without a face. */
 export const checkinState = (method: CheckinMethod, reason: string | null, manager: boolean) =>
@@ -38,7 +38,7 @@ export const checkinState = (method: CheckinMethod, reason: string | null, manag
 export const lotNameOf = (lot: Pick<FoundLot, 'malo' | 'name'>) => lot.malo || lot.name || 'Lô'
 
 export const nearLot = (lot: FoundLot | null) =>
-  lot && lot.distance <= NEAR
+  lot && lot.distance <= NEAR_METRES
     ? { lotName: lot.malo || lot.name || '', farmName: lot.nongTruong || '', distance: lot.distance }
     : null
 

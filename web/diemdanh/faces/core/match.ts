@@ -25,10 +25,10 @@ function compareFaceDescriptors(one: ArrayLike<number>, other: ArrayLike<number>
 }
 
 /** Below it two faces are one person. */
-const STRICT = 0.45
+const SURE_DISTANCE = 0.45
 /** Up to here they may be: for faces that pass by, a person decides. */
-const LIVE = 0.6
-export const isSure = (distance: number) => distance < STRICT
+const POSSIBLE_DISTANCE = 0.6
+export const isSure = (distance: number) => distance < SURE_DISTANCE
 
 /** Of equally near faces the first. */
 function nearest(faces: readonly FaceRecord[], descriptor: ArrayLike<number>, limit: number) {
@@ -41,7 +41,7 @@ function nearest(faces: readonly FaceRecord[], descriptor: ArrayLike<number>, li
 }
 
 /** Who is not nearer than another by this much is not told from him. */
-const APART = 0.05
+const LEAST_DIFFERENCE = 0.05
 
 /**
  * One person may be enrolled under an account and under a number among the workers. Accounts may lack the number: a namesake
@@ -60,7 +60,7 @@ function doubtOf(
   { face, distance }: { face: FaceRecord; distance: number },
 ): { isUnsure?: boolean; lookalike?: Lookalike } {
   const others = faces.filter((one) => !isSame(one, face))
-  const other = nearest(others, descriptor, distance + APART)?.face
+  const other = nearest(others, descriptor, distance + LEAST_DIFFERENCE)?.face
   if (!other) return isSure(distance) ? {} : { isUnsure: true }
   return {
     isUnsure: true,
@@ -73,7 +73,7 @@ export const knownAs = (faces: readonly FaceRecord[], person: FaceRecord) =>
   nearest(
     faces.filter((one) => !isSame(one, person)),
     person.descriptor,
-    STRICT,
+    SURE_DISTANCE,
   )?.face
 
 const NOBODY: FaceMatch = {
@@ -85,7 +85,7 @@ const NOBODY: FaceMatch = {
 /** For a picture that somebody took. */
 export function matchStrictly(faces: readonly FaceRecord[], descriptor: ArrayLike<number>): FaceMatch {
   if (!faces.length) return { ...NOBODY }
-  const best = nearest(faces, descriptor, STRICT)
+  const best = nearest(faces, descriptor, SURE_DISTANCE)
   if (!best) return { success: false, message: '⚠️ NGƯỜI LẠ - Không có trong hệ thống', reason: 'NO_MATCH' }
   const { employeeId: id, employeeName: name, employeeCode } = best.face
   const confidence = Math.round((1 - best.distance) * 1000) / 10
@@ -97,7 +97,7 @@ export function matchStrictly(faces: readonly FaceRecord[], descriptor: ArrayLik
 /** For a face in the moving picture. */
 export function matchLive(faces: readonly FaceRecord[], descriptor: ArrayLike<number>): FaceMatch {
   if (!faces.length) return { success: false, message: NOBODY.message }
-  const best = nearest(faces, descriptor, LIVE)
+  const best = nearest(faces, descriptor, POSSIBLE_DISTANCE)
   if (!best) return { success: false, message: 'Không tìm thấy khuôn mặt khớp' }
   const { employeeId: id, employeeName: name, employeeCode: code } = best.face
   const employee = { id, name, code, employeeCode: code, ...doubtOf(faces, descriptor, best) }

@@ -99,7 +99,7 @@ export function onDuty(since: number, now: number) {
 export const wayText = (metres: number) =>
   metres < 1000 ? `${metres} m` : `${(metres / 1000).toFixed(1).replace('.', ',')} km`
 
-const FRESH = 120_000
+const MAX_AGE_MS = 120_000
 
 /** The state line, and whether something is wrong. */
 export function stateLine(status: ShiftStatus, now: number): { text: string; bad: boolean } {
@@ -112,7 +112,7 @@ export function stateLine(status: ShiftStatus, now: number): { text: string; bad
         ? ['Mất quyền vị trí — bấm "Kiểm tra máy"', true]
         : gpsEnabled === false
           ? ['GPS đang TẮT — bật lại định vị', true]
-          : now - lastFixAt < FRESH
+          : now - lastFixAt < MAX_AGE_MS
             ? [`Vị trí lúc ${clockText(lastFixAt)} · ±${Math.round(accuracy)} m`]
             : ['Đang tìm tín hiệu GPS…']
   const { authOk, lastUploadError, pendingPoints, lastUploadOkAt } = status

@@ -15,7 +15,7 @@ export type Method = (typeof METHODS)[number]
 const sameAs: Record<string, Method> = { FACE_ID: 'FACE_ID_OFFLINE', MANUAL: 'MANUAL_OVERRIDE' }
 const isMethod = (name: string): name is Method => METHODS.includes(name as Method)
 
-const ON_TIME = 8
+const ON_TIME_HOUR = 8
 
 export interface Performer {
   id: string
@@ -60,7 +60,7 @@ export function figuresOf(records: readonly Checkin[], people: ReadonlySet<strin
     if (typeof confidence === 'number') sure.push(confidence)
     const person = persons.get(id) ?? { id, name: employeeName, code, total: 0, onTime: 0 }
     person.total++
-    if (hour < ON_TIME) person.onTime++
+    if (hour < ON_TIME_HOUR) person.onTime++
     persons.set(id, person)
   }
   return {

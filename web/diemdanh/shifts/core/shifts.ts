@@ -7,13 +7,13 @@ import type { Point } from '#utils/map/geo'
 
 const HOUR = 3_600_000
 /** After so long without any sign another shift has begun, in ms: who rests sends nothing for a while. */
-const PAUSE = 4 * HOUR
+const PAUSE_MS = 4 * HOUR
 /** Within so long after its beginning it is the same shift: an empty battery may take hours to be charged. */
-const SHIFT = 8.5 * HOUR
+const SHIFT_MS = 8.5 * HOUR
 /** What a telephone said last may arrive so long after the end of the shift, in ms. */
 const LATE = HOUR / 6
 /** Who ended it by mistake, or signed out, begins again before so long, in ms. Before dawn that is no other shift. */
-const AGAIN = HOUR
+const RESUME_MS = HOUR
 const DAWN = '05:00'
 /** Who opens the page for less, in ms, only looks at something: on a day with a shift it is none. */
 const LOOK = HOUR / 6
@@ -51,10 +51,10 @@ export function shiftsIn(day: string, signs: readonly Sign[]): Row[] {
   let endedAt = Infinity
   let isOff = false
   for (const sign of [...signs].sort((a, b) => a.time - b.time)) {
-    const isNext = row && sign.time - row.last > PAUSE && sign.time - row.first > SHIFT
+    const isNext = row && sign.time - row.last > PAUSE_MS && sign.time - row.first > SHIFT_MS
     const sinceEnd = sign.time - endedAt
     let isAfterEnd = sinceEnd > (sign.event === 'tracking_started' ? 0 : LATE)
-    if (isAfterEnd && sinceEnd < AGAIN && timeOf(sign.time) < DAWN) {
+    if (isAfterEnd && sinceEnd < RESUME_MS && timeOf(sign.time) < DAWN) {
       isAfterEnd = false
       endedAt = Infinity
     }
@@ -85,7 +85,7 @@ export function shiftsIn(day: string, signs: readonly Sign[]): Row[] {
   for (const one of counted) {
     const before = rows.at(-1)
     // Who ended his shift by mistake, or stays for the next one, goes on with it.
-    if (before && one.first - before.last <= PAUSE) rows.splice(-1, 1, joined(before, one))
+    if (before && one.first - before.last <= PAUSE_MS) rows.splice(-1, 1, joined(before, one))
     else rows.push(one)
   }
   return rows.map((one) => ({ ...one, m: Math.round(one.m) }))

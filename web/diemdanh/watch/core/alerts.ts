@@ -10,12 +10,12 @@ export interface Warning {
 }
 
 /** Metres from the nearest lot of the viewer's own farm. */
-const FAR = 1000
+const FAR_METRES = 1000
 
 export function getSecurityWarningStatus({ isSecurity, location, isOffline, farmDistance }: Tracked): Warning | null {
   if (!isSecurity) return null
   if (!location || isOffline) return { type: 'danger', message: 'Cần xác nhận', icon: '⚠️', color: '#ef4444' }
-  if (farmDistance && farmDistance > FAR)
+  if (farmDistance && farmDistance > FAR_METRES)
     return { type: 'warning', message: `Cần chú ý (${farmDistance}m)`, icon: '⚡', color: '#f59e0b' }
   return { type: 'success', message: 'Trong khu vực', icon: '✓', color: '#22c55e' }
 }

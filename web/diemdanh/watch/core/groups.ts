@@ -1,7 +1,7 @@
 // Markers that would lie upon each other become one.
 
 /** Pixels between the first of a group and those who join it. */
-const NEAR = 44
+const NEAR_PX = 44
 
 /** How urgent a colour is: red, amber, everything else, grey. */
 export function heatOf(colour: string) {
@@ -19,7 +19,7 @@ export interface Placed {
 export function groupsOf<Item extends Placed>(items: readonly Item[]): Item[][] {
   const groups: Item[][] = []
   for (const item of items) {
-    const near = groups.find(([first]) => Math.hypot(first!.at.x - item.at.x, first!.at.y - item.at.y) < NEAR)
+    const near = groups.find(([first]) => Math.hypot(first!.at.x - item.at.x, first!.at.y - item.at.y) < NEAR_PX)
     if (near) near.push(item)
     else groups.push([item])
   }

@@ -125,7 +125,7 @@ export function stepTo(last: (Point & { time: number }) | undefined, next: Point
 // ---- playing back
 
 export const TICK = 100
-const TRAIL = 1500
+const MAX_POINTS = 1500
 
 /** The point reached after one tick at this many times the real speed; a gap is crossed at once. */
 export function nextPlayed(points: readonly RoutePoint[], at: number, speed: number) {
@@ -137,7 +137,7 @@ export function nextPlayed(points: readonly RoutePoint[], at: number, speed: num
 
 /** The way up to a point, thinned out where it is long. */
 export function trailTo(points: readonly RoutePoint[], at: number) {
-  const step = Math.max(1, Math.ceil((at + 1) / TRAIL))
+  const step = Math.max(1, Math.ceil((at + 1) / MAX_POINTS))
   const trail = points.slice(0, at + 1).filter((_, one) => one % step === 0)
   if (at % step) trail.push(points[at]!)
   return trail

@@ -25,7 +25,7 @@ export interface SuggestionContext {
   unit: string
 }
 
-const LEAST = 20
+const LEAST_POINTS = 20
 
 export function suggestions(
   container: Container,
@@ -62,7 +62,9 @@ export function suggestions(
     if (nearest === 0) give(40, 'cùng ngày đóng với cont đã gắn')
     else if (nearest <= 3) give(20, `đóng cách cont đã gắn ${Math.round(nearest)} ngày`)
     else if (date && deliveryDate && Math.abs(daysBetween(date, deliveryDate)) <= 10) give(5, 'gần ngày giao')
-    return points < LEAST ? [] : [{ instruction, points, reasons, free: plan.soCont - plan.co, planned: plan.soCont }]
+    return points < LEAST_POINTS
+      ? []
+      : [{ instruction, points, reasons, free: plan.soCont - plan.co, planned: plan.soCont }]
   })
   return found.sort((one, other) => other.points - one.points).slice(0, 2)
 }

@@ -16,11 +16,11 @@ import type { Position, Ring } from '#utils/map/geo'
 /** A border and its holes, all closed. */
 export type Piece = Ring[]
 
-const MM = 1000 // the library counts in whole numbers: millimetres
-const ARC = 50 // so far may the sides of a rounded corner lie inside of the arc: fewer corners close together
+const MM_PER_METRE = 1000 // the library counts in whole numbers: millimetres
+const ARC_MM = 50 // so far may the sides of a rounded corner lie inside of the arc: fewer corners close together
 
 function plane([lng0 = 0, lat0 = 0]: Position) {
-  const north = 111_320 * MM
+  const north = 111_320 * MM_PER_METRE
   const east = north * Math.cos((lat0 * Math.PI) / 180)
   return {
     path: (ring: Ring): Path64 =>
@@ -74,7 +74,7 @@ export function untangled(ring: Ring): Piece[] {
 export function grown(ring: Ring, metres: number): Ring[] {
   const here = plane(ring[0]!)
   const path = turned(here.path(ring), true)
-  return inflatePaths([path], metres * MM, JoinType.Round, EndType.Polygon, 2, ARC).map(here.ring)
+  return inflatePaths([path], metres * MM_PER_METRE, JoinType.Round, EndType.Polygon, 2, ARC_MM).map(here.ring)
 }
 
 /** A straight strip from point to point, longer by `beyond` metres at both ends. */
@@ -83,7 +83,7 @@ export function strip(from: Position, to: Position, width: number, beyond: numbe
   const [a, b] = here.path([from, to, from]) as [Path64[0], Path64[0]]
   const length = Math.hypot(b.x - a.x, b.y - a.y)
   const [x, y] = [(b.x - a.x) / length, (b.y - a.y) / length]
-  const [half, more] = [(width / 2) * MM, beyond * MM]
+  const [half, more] = [(width / 2) * MM_PER_METRE, beyond * MM_PER_METRE]
   const corner = ({ x: x0, y: y0 }: Path64[0], along: number, aside: number) => ({
     x: x0 + along * x - aside * y,
     y: y0 + along * y + aside * x,

@@ -16,13 +16,13 @@ import type { Piece } from './planar'
 export type Planar = typeof import('./planar')
 type Warn = (warning: string) => void
 
-const SMALLEST = 1 // m²: smaller pieces are dropped
+const LEAST_AREA = 1 // m²: smaller pieces are dropped
 /** Smaller holes are slips of the pen: they are filled without a word. */
 const HOLE_FILL_HA = 0.01
 /** A hole is opened to the outside by a path of this width: the land in it stays undeclared. */
 const SLIT_M = 1
-const OVERSHOOT = 2 // m: the path has to cut both borders
-const CONTACT = 0.01 // m: a hole so near touches the border
+const OVERSHOOT_M = 2 // m: the path has to cut both borders
+const CONTACT_M = 0.01 // m: a hole so near touches the border
 /** Metres between what touched before; much more than the last decimal, which is 11 cm. */
 const CHAM_M = 0.3
 
@@ -65,7 +65,9 @@ function slit(planar: Planar, piece: Piece): Piece[] {
       .map((from) => ({ from, ...nearestEdge(polygon(border), { lng: from[0]!, lat: from[1]! })! }))
     const { from, point, distance } = ways.reduce((best, way) => (way.distance < best.distance ? way : best))
     const cut =
-      distance < CONTACT ? planar.grown(hole, CHAM_M) : [planar.strip(from, [point.lng, point.lat], SLIT_M, OVERSHOOT)]
+      distance < CONTACT_M
+        ? planar.grown(hole, CHAM_M)
+        : [planar.strip(from, [point.lng, point.lat], SLIT_M, OVERSHOOT_M)]
     return planar.subtract(piece, cut)
   } catch (error) {
     console.warn('[DDS GeoJSON] xẻ rãnh lỗi:', error)
@@ -99,7 +101,7 @@ function withoutHoles(planar: Planar | undefined, [border, ...holes]: Piece, war
   return done
 }
 
-const isLand = (ring: Ring) => ring.length > 3 && ringArea(ring) > SMALLEST
+const isLand = (ring: Ring) => ring.length > 3 && ringArea(ring) > LEAST_AREA
 
 /** A ring that crosses itself, as rings that do not. */
 function withoutCrossings(planar: Planar | undefined, ring: Ring, warn: Warn): Ring[] {

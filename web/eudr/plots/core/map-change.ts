@@ -6,7 +6,7 @@ import { showNumber } from '#utils/numbers'
 import { normCode } from '#utils/text'
 
 /** Metres: surveys of the same lot differ by less, the datums of VN-2000 and WGS 84 by more, a wrong zone by many km. */
-const MOVED = 100
+const MOVED_METRES = 100
 /** Metres and part of the area: what programs round when they store an outline again. */
 const [ROUNDED, ROUNDED_AREA] = [2, 0.005]
 
@@ -56,7 +56,7 @@ export function mapChange(before: GardenMap, after: GardenMap): string {
     const now = next.get(key)
     return now ? [{ code: lot.code, ...difference(lot, now) }] : []
   })
-  const moved = both.filter(({ metres }) => metres > MOVED)
+  const moved = both.filter(({ metres }) => metres > MOVED_METRES)
   // Among them may be one that somebody else has drawn since this file was taken from the map.
   const redrawn = both.filter(({ isRedrawn }) => isRedrawn).map(({ code }) => code)
   const named = `${redrawn.slice(0, 5).join(', ')}${redrawn.length > 5 ? '…' : ''}`

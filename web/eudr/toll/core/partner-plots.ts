@@ -34,7 +34,7 @@ const numbered = (prefix: string, number: number) => `${prefix}-${String(number)
 const ownCode = ({ properties }: PartnerFeature) => String(firstProperty(properties, CODE))
 
 /** All plots of all partners are looked through where a code is not found at once. */
-const MOST = 5000
+const MAX_PLOTS = 5000
 const isPosition = (one: unknown) => Array.isArray(one) && one.length > 1 && one.every(Number.isFinite)
 const isListOf = (is: (one: unknown) => boolean) => (list: unknown) => Array.isArray(list) && list.every(is)
 const isShape = isListOf(isListOf(isPosition))
@@ -46,7 +46,7 @@ const outlines: Record<string, (coordinates: unknown) => boolean> = {
 /** Why nobody could draw, measure or search a map with these features; '' for a sound one. */
 export function mapFault(features: unknown): string {
   if (!Array.isArray(features)) return 'GeoJSON: không phải danh sách lô'
-  if (features.length > MOST) return `GeoJSON: nhiều hơn ${showNumber(MOST)} lô`
+  if (features.length > MAX_PLOTS) return `GeoJSON: nhiều hơn ${showNumber(MAX_PLOTS)} lô`
   const isSound = (feature: Partial<PartnerFeature> | null) => {
     const { type, coordinates } = (feature?.geometry ?? {}) as { type?: string; coordinates?: unknown }
     return !!feature && typeof feature === 'object' && (outlines[type ?? '']?.(coordinates) ?? true)
@@ -136,9 +136,9 @@ interface Naming {
 }
 
 /** Of the larger area: half of a plot that was split is not that plot. */
-const ALIKE = 0.7
+const LEAST_OVERLAP = 0.7
 /** Degrees, some two kilometres: what lies further away need not be looked at. */
-const NEAR = 0.02
+const NEAR_DEGREES = 0.02
 
 /** Finds the one plot whose boundary was only measured anew: both have their middle in the other, and are about as large. */
 function redrawn(plots: readonly (readonly [code: string, feature: PartnerFeature])[]) {
@@ -153,9 +153,9 @@ function redrawn(plots: readonly (readonly [code: string, feature: PartnerFeatur
     const found = places.filter(
       (old) =>
         old.middle &&
-        Math.abs(old.middle.lat - middle.lat) < NEAR &&
-        Math.abs(old.middle.lng - middle.lng) < NEAR &&
-        Math.min(old.size, size) >= ALIKE * Math.max(old.size, size) &&
+        Math.abs(old.middle.lat - middle.lat) < NEAR_DEGREES &&
+        Math.abs(old.middle.lng - middle.lng) < NEAR_DEGREES &&
+        Math.min(old.size, size) >= LEAST_OVERLAP * Math.max(old.size, size) &&
         containsPoint(old.outline, middle) &&
         containsPoint(outline, old.middle),
     )

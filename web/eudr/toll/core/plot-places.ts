@@ -28,12 +28,14 @@ export function newPlaces(features: readonly PartnerFeature[], stored: readonly 
 }
 
 /** Degrees, some 55 km: no field is as wide. */
-const WIDEST = 0.5
+const MAX_DEGREES = 0.5
 /** The first plot of which a corner was mistyped, or that has latitude before longitude. '' for none. */
 export function placeFault(places: readonly Place[]): string {
   const isOff = (border: Outline) => {
     const [west, south, east, north] = boundingBox(border)!
-    return west < -180 || south < -90 || east > 180 || north > 90 || east - west > WIDEST || north - south > WIDEST
+    return (
+      west < -180 || south < -90 || east > 180 || north > 90 || east - west > MAX_DEGREES || north - south > MAX_DEGREES
+    )
   }
   const off = places.find(({ outline }) =>
     outlineParts(outline).some(([border]) => !!border?.length && isOff({ type: 'Polygon', coordinates: [border] })),
@@ -66,7 +68,7 @@ function pointsIn(field: Outline): Point[] {
 }
 
 /** Square metres: a smaller piece of a plot is a splinter of its drawing. */
-const SPLINTER = 500
+const LEAST_AREA = 500
 /** Plots of which a piece lies for the most part in lots of the company. Neighbours' borders may cross a little. */
 export function onCompanyLand(places: readonly Place[], garden: readonly GardenFeature[]) {
   const lots = placesOf(garden, '').map((lot) => ({ ...lot, box: boundingBox(lot.outline)! }))
@@ -77,7 +79,7 @@ export function onCompanyLand(places: readonly Place[], garden: readonly GardenF
     )
   return places.flatMap(({ code, outline }) => {
     const parts = outlineParts(outline).map((coordinates): Outline => ({ type: 'Polygon', coordinates }))
-    for (const part of parts.length > 1 ? parts.filter((one) => outlineArea(one) >= SPLINTER) : parts) {
+    for (const part of parts.length > 1 ? parts.filter((one) => outlineArea(one) >= LEAST_AREA) : parts) {
       const points = pointsIn(part)
       const found = points.flatMap((point) => lotAt(point)?.code ?? [])
       if (found.length * 2 > points.length) return { code, lot: found[0]! }

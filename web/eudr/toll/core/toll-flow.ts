@@ -14,7 +14,7 @@ import { round, showNumber, sum } from '#utils/numbers'
 import { codeKey } from '#utils/text'
 
 /** Kilograms below this are none. */
-const NOTHING = 0.0001
+const ROUNDING_KG = 0.0001
 
 /** What shipments have taken from each receipt. `except`: the shipment that is being changed. */
 export function takenKg(receipts: readonly TollReceipt[], shipments: readonly TollShipment[], except?: string) {
@@ -62,9 +62,9 @@ export function allocateStock(rows: readonly StockRow[], kg: number): { entries:
   const entries: TollAllocation[] = []
   let need = kg
   for (const { receipt, left } of rows) {
-    if (need <= NOTHING) break
+    if (need <= ROUNDING_KG) break
     const take = Math.min(left, need)
-    if (take <= NOTHING) continue
+    if (take <= ROUNDING_KG) continue
     entries.push({ receiptId: receipt.id, ngay: receipt.ngay, kg: round(take, 2) })
     need -= take
   }
@@ -90,11 +90,11 @@ const number = (value: unknown) => (value == null || value === '' ? null : Numbe
 export const isAccepted = ({ weighedKg }: TollOutput) => number(weighedKg) !== null
 
 /** Rubber loses water on the way, and gains nothing: beyond this share of its load it is doubted. */
-const MORE = 1.1
+const MAX_SHARE = 1.1
 /** '': it fits, or nobody knows what was loaded, kg. */
 export function beyondLoad(outputs: readonly TollOutput[], loaded: number) {
   const weighed = sum(outputs.map(({ weighedKg }) => number(weighedKg) ?? 0))
-  return loaded && weighed > loaded * MORE
+  return loaded && weighed > loaded * MAX_SHARE
     ? `Các xe của chuyến này cân được ${showNumber(weighed)} kg, mà chỉ bốc ${showNumber(loaded)} kg.`
     : ''
 }

@@ -86,14 +86,14 @@ export function moveAnnotation(one: Annotation, from: Annotation, dx: number, dy
   }
 }
 
-const LEAST = 6
+const LEAST_SIZE = 6
 
 export function resizeAnnotation(one: PictureNote | BoxNote, from: PictureNote | BoxNote, dx: number, dy: number) {
   // A turned picture grows along its own sides.
   const angle = (-(('angle' in from && from.angle) || 0) * Math.PI) / 180
   const [across, down] = [dx * Math.cos(angle) - dy * Math.sin(angle), dx * Math.sin(angle) + dy * Math.cos(angle)]
-  one.w = Math.max(LEAST, from.w + across)
-  one.h = one.kind === 'picture' ? (one.w * from.h) / from.w : Math.max(LEAST, from.h + down)
+  one.w = Math.max(LEAST_SIZE, from.w + across)
+  one.h = one.kind === 'picture' ? (one.w * from.h) / from.w : Math.max(LEAST_SIZE, from.h + down)
 }
 
 /** The paper behind a photographed signature becomes transparent, the ink stays. */

@@ -99,11 +99,11 @@ export function dongTuChungTu({ chung_tu }: { chung_tu?: unknown }, { nguoi }: P
 }
 
 /** Days between an invoice and a receipt of the same amount, at most. */
-const FARTHEST = 31
+const MAX_DAYS_APART = 31
 
 function distance(invoice: StatementLine, receipt: StatementLine) {
   const [from, to] = [invoice.ngay_hd || invoice.ngay_tt, receipt.ngay_tt || receipt.ngay_hd].map((one) => day(one))
-  return from && to ? Math.abs(daysBetween(from, to)) : FARTHEST
+  return from && to ? Math.abs(daysBetween(from, to)) : MAX_DAYS_APART
 }
 
 /** Positions of invoices with their receipts: by number first, then by amount and date. */
@@ -135,7 +135,7 @@ export function timCapTach(lines: readonly StatementLine[]): [invoice: number, r
         return !taken.has(n) && same && sellerLikeness(invoice.ncc, paid.ncc) > 0 // many services cost the same
       })
       .map((n) => ({ n, days: distance(lines[n]!, paid) }))
-      .filter(({ days }) => days <= FARTHEST)
+      .filter(({ days }) => days <= MAX_DAYS_APART)
       .sort((a, b) => a.days - b.days || a.n - b.n)
     if (nearest) pair(nearest.n, receipt)
   }

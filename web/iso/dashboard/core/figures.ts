@@ -26,7 +26,7 @@ const _yearOf = (value: StoredDate) =>
 const count = <Row>(rows: readonly Row[], test: (row: Row) => unknown) => rows.filter(test).length
 
 /** So many rows are looked at before the page may answer the person's hand. */
-const STEP = 50
+const BATCH_SIZE = 50
 
 /** The figures step by step. */
 export function* countReview(wanted: string | number, sources: ReviewSources, day: string) {
@@ -37,7 +37,7 @@ export function* countReview(wanted: string | number, sources: ReviewSources, da
   const read: number[] = []
   let docReviewOverdue = 0
   for (const [at, doc] of active.entries()) {
-    if (at % STEP === 0) yield
+    if (at % BATCH_SIZE === 0) yield
     const share = readPercent(doc)
     if (share !== null) read.push(share)
     if ((reviewDaysLeft(doc, day) ?? 0) < 0) docReviewOverdue++
@@ -84,7 +84,7 @@ export function* countReview(wanted: string | number, sources: ReviewSources, da
   let recDisposedYear = 0
   const all = [...records]
   for (const [at, record] of all.entries()) {
-    if (at % STEP === 0) yield
+    if (at % BATCH_SIZE === 0) yield
     const state = recordStatus(record, now)
     states.set(state, (states.get(state) ?? 0) + 1)
     if (record.status === 'disposed' && within(record.disposedAt)) recDisposedYear++

@@ -11,10 +11,10 @@ export interface DueTag {
   text: string
   look: string
 }
-const SOON = 7
+const SOON_DAYS = 7
 export function dueTag(days: number | undefined, prefix = 'Hạn'): DueTag | undefined {
   if (days === undefined) return undefined
   if (days < 0) return { text: `Quá hạn ${-days} ngày`, look: 'k-st bad' }
   if (!days) return { text: `${prefix} hôm nay`, look: 'k-st warn' }
-  return { text: `${prefix}: còn ${days} ngày`, look: days <= SOON ? 'k-st warn' : 'k-st' }
+  return { text: `${prefix}: còn ${days} ngày`, look: days <= SOON_DAYS ? 'k-st warn' : 'k-st' }
 }

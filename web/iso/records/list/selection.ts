@@ -13,7 +13,7 @@ import type { IsoRecord } from '#records/iso-records'
 import { publish } from '#utils/modules'
 import { shownRecords } from './filters'
 
-const AT_ONCE = 10
+const BATCH_SIZE = 10
 
 /** Also of records that the filters hide. */
 export const selectedRecordIds = new Set<string>()
@@ -69,9 +69,9 @@ export async function bulkRequestDisposition() {
   }
   // At the year's end there are hundreds.
   await withProgress('Đang gửi đề xuất thanh lý…', async ({ say }) => {
-    for (let at = 0; at < count; at += AT_ONCE) {
+    for (let at = 0; at < count; at += BATCH_SIZE) {
       say('Đang gửi đề xuất thanh lý…', at, count)
-      await Promise.all(eligible.slice(at, at + AT_ONCE).map(propose))
+      await Promise.all(eligible.slice(at, at + BATCH_SIZE).map(propose))
     }
   })
   showToast(`📋 Đã gửi ${sent} đề xuất${failed ? `, lỗi ${failed}: ${why}` : ''}`, sent ? 'success' : 'error')

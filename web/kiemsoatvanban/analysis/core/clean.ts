@@ -12,7 +12,7 @@ const filterStopWords = words(
   'của và các những một trong theo được phải không cho với này đó đã đang sẽ từ đến là có về trên dưới như cần cũng khi thì tại bởi hoặc nhưng còn ghi nêu việc nếu mà vào ra lại bằng sau trước giữa cùng mỗi mọi rất chỉ vẫn đều bị nên rằng đây kia nào bao gồm thuộc',
 )
 
-const SENTENCE = 180
+const SENTENCE_LENGTH = 180
 const SUPPLIED_NOTHING = 'Không tìm thấy điều khoản cụ thể trong CSDL được cung cấp.'
 const LEAST_SHARE = 0.2
 const LEAST_QUOTE = 8
@@ -69,7 +69,7 @@ export function placeQuote(upload: OpenText, { quote = '', regulation }: Finding
   const wanted = normalise(quote.trim()).toLowerCase()
   const { lower } = upload
   if (wanted && lower.includes(wanted)) return quote
-  const sentence = (pos: number) => extractSentence(upload, pos, SENTENCE)
+  const sentence = (pos: number) => extractSentence(upload, pos, SENTENCE_LENGTH)
   const all = wanted.split(/\s+/).filter(Boolean)
 
   if (wanted.length > 30) {

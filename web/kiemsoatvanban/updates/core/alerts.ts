@@ -5,7 +5,7 @@ import { effectiveReplacement, isOut, type Law, replacementInSummary } from '#ki
 import { numberKey } from '#kiemsoatvanban/core/document-number'
 
 const DAY = 86_400_000
-const SOON = 90
+const SOON_DAYS = 90
 
 /** In the order in which they are shown. */
 export const ALERTS = [
@@ -38,7 +38,7 @@ export function quickCheck(laws: readonly LegalEntry[], today: string): Alert[] 
     const shown = formatDateVN(end)
     if (!isOut(doc)) {
       if (end && end <= today) return alert('expired_but_active', `Hết hiệu lực từ ${shown} nhưng status vẫn "active"`)
-      if (end && days <= SOON) {
+      if (end && days <= SOON_DAYS) {
         const by = doc.replacedBy ? ` → thay bởi ${doc.replacedBy}` : ''
         return alert('expiring_soon', `Sắp hết hiệu lực trong ${days} ngày (${shown})${by}`)
       }

@@ -109,7 +109,7 @@ export function mergeTasks(old: readonly FarmingTask[], fresh: readonly FarmingT
 // ---- accepted by minutes, done by the diary
 
 /** Days behind a window in which minutes still accept its work. */
-const LATE = 15
+const LATE_DAYS = 15
 
 /** The second application is named by the digit in the template's code. */
 const applicationOf = ({ ma }: FarmingTask) => (ma.includes('2') ? 2 : 1)
@@ -126,7 +126,7 @@ function accepts(minutes: AcceptedBy, task: FarmingTask, { loaiBB, bbBenh }: Far
     minutes.loaiNV === loaiBB &&
     (!bbBenh || unaccented(minutes.so?.benh) === unaccented(bbBenh)) &&
     minutes.ngay >= task.tu &&
-    minutes.ngay <= addDays(task.den, LATE)
+    minutes.ngay <= addDays(task.den, LATE_DAYS)
   )
 }
 
@@ -167,10 +167,10 @@ export function reportFault({ ngay, kl }: Pick<DoneReport, 'ngay' | 'kl'>, lates
   if (beyond?.impossible) return beyond.text
   if (!isDay(ngay) || ngay < '2000') return 'Nhập ngày làm xong.'
   if (ngay > latest) return 'Ngày không được sau hôm nay.'
-  return kl === null || (Number.isFinite(kl) && kl >= 0 && kl <= MOST) ? '' : 'Khối lượng phải là số ≥ 0.'
+  return kl === null || (Number.isFinite(kl) && kl >= 0 && kl <= MAX_AMOUNT) ? '' : 'Khối lượng phải là số ≥ 0.'
 }
 /** Trees of the largest lots, metres of its fire breaks. */
-const MOST = 1_000_000
+const MAX_AMOUNT = 1_000_000
 
 // ---- how far it is
 

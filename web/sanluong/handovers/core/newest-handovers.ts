@@ -77,7 +77,7 @@ export function weighingsFor(handovers: Iterable<Handover>, ofDay: (day: string)
 }
 
 /** The scales of a point and what it writes on its hand-overs agree better than that. */
-const ALIKE = 0.03
+const TOLERATED_SHARE = 0.03
 
 /** What was left behind is the one older hand-over without which the point gave away just what it had weighed. */
 function tooMuch<Item extends Handover>(current: readonly Item[], weighings: readonly Weighing[]) {
@@ -96,7 +96,7 @@ function tooMuch<Item extends Handover>(current: readonly Item[], weighings: rea
         const own = readNumber(item[kind]) ?? 0
         const scales = weighed.get(key)![at]!
         const given = items.reduce((sum, one) => sum + (readNumber(one[kind]) ?? 0), 0)
-        const agrees = (kg: number) => Math.abs(kg - scales) <= scales * ALIKE
+        const agrees = (kg: number) => Math.abs(kg - scales) <= scales * TOLERATED_SHARE
         return !own || (scales > 0 && agrees(given - own) && !agrees(given))
       }) && LOAI.some((kind) => (readNumber(item[kind]) ?? 0) > 0)
     const left = items.filter((item) => versionOf(item) < newest && isLeft(item))

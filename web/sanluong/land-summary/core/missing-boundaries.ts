@@ -70,11 +70,11 @@ export function missingBoundaries(
   return rows.sort((one, other) => other.qk - one.qk)
 }
 
-const LEAST = 4
-export const needsBoundary = ({ dt, coToaDo }: Pick<MissingBoundary, 'dt' | 'coToaDo'>) => dt >= LEAST || !coToaDo
+const LEAST_HA = 4
+export const needsBoundary = ({ dt, coToaDo }: Pick<MissingBoundary, 'dt' | 'coToaDo'>) => dt >= LEAST_HA || !coToaDo
 
 /** What the regulation asks of the lot, and for which size. */
 export const requirement = ({ dt, coToaDo }: Pick<MissingBoundary, 'dt' | 'coToaDo'>): [text: string, size: string] =>
-  dt >= LEAST
+  dt >= LEAST_HA
     ? ['Phải vẽ ranh', ' (≥ 4 ha)']
     : [coToaDo ? 'Đã có toạ độ điểm' : 'Vẽ ranh hoặc nhập 1 điểm toạ độ', ' (< 4 ha)']

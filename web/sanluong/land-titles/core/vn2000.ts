@@ -108,7 +108,7 @@ export function pastedNumber(text: unknown): number | null {
 }
 
 /** Numbers up to this are no coordinates: point numbers, lengths of sides. */
-const SMALL = 1000
+const LEAST_COORDINATE = 1000
 
 export const VN2000 = {
   provinces: () => KTT.map((one) => ({ ...one })),
@@ -137,7 +137,9 @@ export const VN2000 = {
       if (!line.trim()) continue
       const joined = line.replace(/(\d)[ \u00a0](?=\d{3}(?!\d))/g, '$1') // "1 238 500"
       const cells = joined.split(/[\t;|]/.test(joined) ? /[\t;|]+/ : /\s+/)
-      const numbers = cells.map(pastedNumber).filter((one): one is number => one !== null && Math.abs(one) > SMALL)
+      const numbers = cells
+        .map(pastedNumber)
+        .filter((one): one is number => one !== null && Math.abs(one) > LEAST_COORDINATE)
       const [a, b] = numbers.slice(-2)
       if (a === undefined || b === undefined) bad++
       else pts.push(swap ? { x: b, y: a } : { x: a, y: b })

@@ -59,9 +59,9 @@ const REASONS: Record<Exclude<PlanKind, 'giu'>, Panel['ketThucLyDo']> = {
 }
 
 /** Older copies inside a copy: each level doubles the marks of the text, so a long row of corrections loses the oldest. */
-const LONGEST = 20_000
+const MAX_LENGTH = 20_000
 const copyOf = (panel: Panel) =>
-  JSON.stringify((panel.prevSnapJson?.length ?? 0) > LONGEST ? without(panel, ['prevSnapJson']) : panel)
+  JSON.stringify((panel.prevSnapJson?.length ?? 0) > MAX_LENGTH ? without(panel, ['prevSnapJson']) : panel)
 
 /**
  * The changes of a plan. `stored` holds all records as they are stored, by id; `periods` those not in the trash.

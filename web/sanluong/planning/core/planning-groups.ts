@@ -136,7 +136,7 @@ export interface Suggestion {
   khopDT: boolean
 }
 /** Hectares within which two areas are the same. */
-const SAME = 0.011
+const ROUNDING_HA = 0.011
 
 /**
  * The roadmap may leave out the planting year of a lot code. One lot of the same area is it, or the only one; among
@@ -156,7 +156,7 @@ export function suggestLot(cut: string, planned: number, catalog: ReadonlyMap<st
       dt,
       namTrong: lot.namTrong || (bare ? '' : rest),
       datTrong: bare,
-      khopDT: planned > 0 && Math.abs(dt - planned) < SAME,
+      khopDT: planned > 0 && Math.abs(dt - planned) < ROUNDING_HA,
     })
   }
   const same = candidates.filter(({ khopDT }) => khopDT)
@@ -191,7 +191,7 @@ export function reviewOf(
     if (lot) {
       const hectares = readNumber(lot.dienTich) ?? 0
       const lech = round(area - hectares, 2)
-      if (hectares && Math.abs(area - hectares) >= SAME && lech)
+      if (hectares && Math.abs(area - hectares) >= ROUNDING_HA && lech)
         review.apart.push({ ma: row.maLo, parts: area, so: hectares, lech })
     } else review.missing.push({ ma: row.maLo, dt: area, goiY: suggestLot(key, area, catalog) })
     if (Number(lot ? lot.namTrong : row.namTrong) === 0 && String((lot ?? row).namTrong ?? '') !== '')

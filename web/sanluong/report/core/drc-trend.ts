@@ -5,7 +5,7 @@ import { average, standardDeviation, type DrcDays } from './company-report'
 /** A field that taps and collects well stays above it. */
 const LOW_DRC = 25
 /** Percentage points between the halves of a period. */
-const TREND = 0.5
+const LEAST_TREND = 0.5
 
 export interface DrcSeries {
   label: string
@@ -61,8 +61,8 @@ export function judgeDrc(series: readonly DrcSeries[], days: readonly string[]) 
     weakest: most(({ avg }) => -avg),
     steadiest: most(({ sd }) => -sd),
     mostVolatile: most(({ sd }) => sd),
-    rising: units.filter(({ trend }) => trend > TREND),
-    falling: units.filter(({ trend }) => trend < -TREND),
+    rising: units.filter(({ trend }) => trend > LEAST_TREND),
+    falling: units.filter(({ trend }) => trend < -LEAST_TREND),
     low: days.flatMap((day, at) =>
       series.flatMap(({ label, values }) => {
         const drc = values[at] ?? 0

@@ -247,7 +247,7 @@ export function figuresOf(records: MonthRecords, month: string, team: string, te
 }
 
 /** Sums of the same records in another order differ in their last digits. */
-const NEAR = 0.05
+const ROUNDING = 0.05
 
 /** Do locked figures say what the records say? Remarks and names of units may stand in another order. */
 export function sameFigures(locked: Partial<TeamFigures> | null | undefined, now: Omit<TeamFigures, 'nguon'>): boolean {
@@ -256,7 +256,7 @@ export function sameFigures(locked: Partial<TeamFigures> | null | undefined, now
     return { ...kg, quiTra, khNam, soChuyen, tn, work: cv?.map(({ nd, kl }) => ({ nd, kl })) }
   }
   const alike = (one: unknown, other: unknown): boolean => {
-    if (typeof one === 'number' && typeof other === 'number') return Math.abs(one - other) < NEAR
+    if (typeof one === 'number' && typeof other === 'number') return Math.abs(one - other) < ROUNDING
     if (!one || !other || typeof one !== 'object' || typeof other !== 'object') return one === other
     const [mine, theirs] = [one, other] as Record<string, unknown>[]
     return [...new Set([...Object.keys(mine!), ...Object.keys(theirs!)])].every((key) =>

@@ -202,8 +202,8 @@ export function suggestionsFor({ cd }: TeamEntries, figures: TeamFigures) {
 }
 
 /** Above it a plan is in kg, below in tonnes. */
-const KILOS = 100_000
-const planTonnes = (plan: number) => (plan > KILOS ? plan / 1000 : plan)
+const LEAST_KG = 100_000
+const planTonnes = (plan: number) => (plan > LEAST_KG ? plan / 1000 : plan)
 export const planBasis = (plan: number | null) =>
   plan
     ? `KH năm ${showNumber(planTonnes(plan), 3)} tấn (app Sản lượng)`

@@ -78,7 +78,7 @@ const NO_PLATE = '(không số xe)'
 
 /** The teams in the order of the company's reports. */
 const ORDER = Object.values(teamNames)
-const LAST = 99
+const LAST_PLACE = 99
 
 export const doiKeyOf = (unit: string, teams: readonly Pick<Unit, 'ten_doi'>[]) => keyOf(unit, teamOfUnit(unit, teams))
 function keyOf(unit: string, team?: Pick<Unit, 'ten_doi'>) {
@@ -88,7 +88,7 @@ function keyOf(unit: string, team?: Pick<Unit, 'ten_doi'>) {
     .replace(/(^|\s)(\S)/g, (_, before: string, letter: string) => before + letter.toUpperCase())
   const at = ORDER.findIndex((key) => unaccented(name).includes(unaccented(key)))
   return at < 0
-    ? { key: name || 'KHAC', name: name || '(không rõ đội)', idx: LAST }
+    ? { key: name || 'KHAC', name: name || '(không rõ đội)', idx: LAST_PLACE }
     : { key: ORDER[at]!, name, idx: at }
 }
 
@@ -150,7 +150,7 @@ export interface TransportSummary {
 
 type Attached = AcceptanceLine & { plate: string; bl: number; l2: number }
 /** Smaller differences come from rounding. */
-const SOME = 0.5
+const ROUNDING_KG = 0.5
 
 export function transportSummary(
   { lines: records, a1, a2, intakeDays }: MonthSource,
@@ -169,7 +169,7 @@ export function transportSummary(
   for (const line of lines) {
     const { ngay, plate, donVi, soCt, soXe } = line
     const carried = split(line, intakeDays, closed)
-    if (carried.uMn > SOME && isTeamVehicle(plate)) unallocated[ngay] = (unallocated[ngay] ?? 0) + carried.uMn
+    if (carried.uMn > ROUNDING_KG && isTeamVehicle(plate)) unallocated[ngay] = (unallocated[ngay] ?? 0) + carried.uMn
     const team = keyOf(donVi, teamOf(donVi, ngay))
     const group = groups.get(team.key) ?? { ...team, vehicles: [], byPlate: new Map() }
     groups.set(team.key, group)
@@ -204,7 +204,7 @@ export function transportSummary(
     noPlate: lines.filter(({ plate }) => !plate).length,
     noArea: lines.filter(({ dvcs }) => !dvcs).length,
     unallocated,
-    hasUnallocated: addUpKg(all.flatMap(({ byPlate }) => [...byPlate.values()])).uMn > SOME,
+    hasUnallocated: addUpKg(all.flatMap(({ byPlate }) => [...byPlate.values()])).uMn > ROUNDING_KG,
     counts: { lines: lines.length, a1: a1.length, a2: a2.length, intakeDays: intakeDays.size },
   }
 }
@@ -232,7 +232,7 @@ function attach(lines: Attached[], a1: TankAllocation[], a2: TankAllocation[]) {
       const named = byId.get(deliveryId)
       const line = mayBe(named)
         ? named
-        : plate && byPlace.get(`${ngay}|${plate}`)?.find((one) => mayBe(one) && one.mn - one.bl - one.l2 > SOME)
+        : plate && byPlace.get(`${ngay}|${plate}`)?.find((one) => mayBe(one) && one.mn - one.bl - one.l2 > ROUNDING_KG)
       if (line) line[field] += kg
       else if (isTeamVehicle(plate)) {
         lost.lostKg += kg

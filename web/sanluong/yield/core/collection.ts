@@ -11,7 +11,7 @@ const GS_LAN_CAN_TOI_THIEU = 4
 /** Percent of the standard: below the first a lot is to be supervised, below the second it is watched. */
 export const BAND_LIMITS = { red: 70, yellow: 90 }
 /** A group with fewer lots takes the standard of all. */
-const GROUP = 5
+const LEAST_LOTS = 5
 
 export type Band = 'red' | 'yellow' | 'green'
 export interface Collected {
@@ -77,7 +77,9 @@ export function judgeByGroup(lots: readonly Collected[]): Judged[] {
     else groups.set(nhom, [kgcay])
   }
   const all = median(lots.map(({ kgcay }) => kgcay))
-  const standards = new Map([...groups].map(([name, values]) => [name, values.length < GROUP ? all : median(values)]))
+  const standards = new Map(
+    [...groups].map(([name, values]) => [name, values.length < LEAST_LOTS ? all : median(values)]),
+  )
   return lots
     .map((lot) => {
       const chuan = standards.get(lot.nhom)!

@@ -17,7 +17,7 @@ export interface CountedPlace {
   left: ReadonlyMap<string, readonly string[]>
 }
 
-const VIETNAM = 7 * 60
+const VIETNAM_MINUTES = 7 * 60
 /** Nothing dries longer: somebody forgot to enter the exit. Minutes. */
 const LONGEST_DRYING = 720
 
@@ -38,7 +38,7 @@ export const tankPlace = (
 
 /** Trolleys that went in on the day or the one before, and should have left long ago. */
 export function hangingTrolleys(tanks: readonly TankTrolleys[], day: string, now = thisMoment()): number {
-  const minute = Math.floor(now.getTime() / 60_000) + VIETNAM
+  const minute = Math.floor(now.getTime() / 60_000) + VIETNAM_MINUTES
   const hanging = tanks.flatMap(({ thungs }) =>
     Object.entries(thungs).flatMap(([key, { raLo, dateIn, timeIn }]) => {
       const entry = absoluteMinutes(dateIn, timeIn)

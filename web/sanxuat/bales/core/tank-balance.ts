@@ -108,13 +108,13 @@ export const withoutShift = (lines: readonly ExtraBales[] | undefined) =>
 
 // ---- trolleys
 
-const VIETNAM = 7 * 3600
+const VIETNAM_SECONDS = 7 * 3600
 
 /** Has it left the oven, as seen on the day in view? Exits are also entered ahead of time. */
 export function hasLeft({ raLo, raLoAbs, dateOut }: TankTrolley, viewed: string, now = thisMoment()): boolean {
   if (!raLo) return false
   if (viewed && viewed < today(now)) return dateOut <= viewed
-  return (raLoAbs ?? 0) <= now.getTime() / 1000 + VIETNAM
+  return (raLoAbs ?? 0) <= now.getTime() / 1000 + VIETNAM_SECONDS
 }
 
 export interface TroughRow {

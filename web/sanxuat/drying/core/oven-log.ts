@@ -16,7 +16,7 @@ export interface TemperaturePoint extends Temperatures {
 type Points = readonly TemperaturePoint[] | null | undefined
 
 /** Readings further away than this say nothing about a moment. */
-const NEAR = 15
+const NEAR_MINUTES = 15
 const UNKNOWN: Temperatures = { b1: null, b2: null }
 const byTime = (a: TemperaturePoint, b: TemperaturePoint) => a.mins - b.mins
 
@@ -51,7 +51,7 @@ export function nearestIndex(points: Points, minute: number | null | undefined):
 export function nearestTemperatures(points: Points, minute: number): Temperatures {
   const at = nearestIndex(points, minute)
   const point = at === null ? undefined : points![at]
-  return point && Math.abs(point.mins - minute) <= NEAR ? { b1: point.b1, b2: point.b2 } : UNKNOWN
+  return point && Math.abs(point.mins - minute) <= NEAR_MINUTES ? { b1: point.b1, b2: point.b2 } : UNKNOWN
 }
 
 /** Both ends of the window belong to it. */

@@ -44,7 +44,7 @@ function exitInRun({ timeIn, timeOut, overnight }: OvenTrolley, start: number | 
 }
 
 /** Trolleys go through one behind the other: who passes a door so many minutes after the next bears a mistyped time. */
-const BEHIND = 60
+const MINUTES_BEHIND = 60
 const doors = [
   ['entry', 'vào lò'],
   ['exit', 'ra lò'],
@@ -65,7 +65,7 @@ export const outOfOrder = (rows: readonly Passage[]): string[] =>
     if (!row.isChanged && !next.isChanged) return []
     return doors.flatMap(([door, does]) => {
       const [first, second] = [row[door], next[door]]
-      if (first === null || second === null || first - second <= BEHIND) return []
+      if (first === null || second === null || first - second <= MINUTES_BEHIND) return []
       const time = (minute: number) => fromAbsoluteMinutes(minute).time
       return `Thùng ${row.trolleyNo} ${does} ${time(first)}, sau thùng ${next.trolleyNo} (${time(second)})`
     })
@@ -79,15 +79,15 @@ export function showDuration(minutes: number): string {
 
 // ---- the log of temperatures
 
-const SLOT = 30
+const SLOT_MINUTES = 30
 
 /** Half hours from the lighting to the shutdown on the same day; none when that is not later. */
 export function temperatureSlots(start: string, shutdown: string): { from: string; to: string }[] {
   const [first, last] = [minutesOf(start), minutesOf(shutdown)]
   const slots: { from: string; to: string }[] = []
   if (first === null || last === null) return slots
-  for (let from = first; from < last; from += SLOT)
-    slots.push({ from: showMinutes(from), to: showMinutes(Math.min(from + SLOT, last)) })
+  for (let from = first; from < last; from += SLOT_MINUTES)
+    slots.push({ from: showMinutes(from), to: showMinutes(Math.min(from + SLOT_MINUTES, last)) })
   return slots
 }
 

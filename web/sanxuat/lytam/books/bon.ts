@@ -12,7 +12,7 @@ import { checkStateToday, addToWorkbook, chonBuoc, loById, TabLyTam } from '#san
 import { sum } from '#utils/numbers'
 import { lotView, statusTag } from './bon-lo'
 
-const FINISHED = 200
+const MAX_SHOWN = 200
 
 export function moLo(id: string) {
   TabLyTam._loChon = id
@@ -84,7 +84,7 @@ const finishedLine = (lot: StorageLot) => {
 function finished() {
   const all = TabLyTam._lots.filter(({ status }) => status === 'het')
   if (!all.length) return nothing
-  const lots = all.slice(0, FINISHED).sort((a, b) => (a.ngayBatDau < b.ngayBatDau ? 1 : -1))
+  const lots = all.slice(0, MAX_SHOWN).sort((a, b) => (a.ngayBatDau < b.ngayBatDau ? 1 : -1))
   return html`<details class="card">
     <summary class="card-body">Lô đã kết thúc (${all.length})</summary>
     <div class="k-scroll">

@@ -44,14 +44,14 @@ const monthToDate = (): Period => ({
 })
 let _cd: Period | undefined
 
-const DAYS = 93
+const MAX_DAYS = 93
 
 /** `_cdKy('tu', day)`, `_cdKy('den', day)`, `_cdKy('thang')`. */
 export function choosePeriod(what: 'tu' | 'den' | 'thang', day = '') {
   const { tu, den } = _cd ?? monthToDate()
   const next = what === 'thang' ? monthToDate() : { tu, den, kq: null, dang: false, ...(day && { [what]: day }) }
   if (next.den < next.tu) showToast('"Đến ngày" phải sau "từ ngày"', 'error')
-  else if (daysBetween(next.tu, next.den) >= DAYS) showToast(`Tối đa ${DAYS} ngày mỗi lần`, 'error')
+  else if (daysBetween(next.tu, next.den) >= MAX_DAYS) showToast(`Tối đa ${MAX_DAYS} ngày mỗi lần`, 'error')
   else {
     _cd = next
     void readBalance()

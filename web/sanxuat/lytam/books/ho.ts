@@ -55,7 +55,7 @@ import {
 } from '#sanxuat/lytam/workbook'
 import { addDays } from '#utils/dates'
 
-const HOURS = 8 // of settling, at least
+const SETTLING_HOURS = 8 // of settling, at least
 const fedTexts = { none: 'Chưa có KQ 2B', good: 'Nạp liệu đạt QTCN 5.3.3.1' }
 
 /** What follows from a batch and the trucks that were emptied into its tank. */
@@ -67,7 +67,7 @@ export function batchFigures(batch: FeedBatch, trucks: Iterable<TruckRow> = Obje
     tuXe,
     nl: kiemBo(batch.nl, specOf(batch.loai).nap),
     /** Settled long enough; null: not entered. */
-    langDu: batch.tgLangGio == null ? null : batch.tgLangGio >= HOURS,
+    langDu: batch.tgLangGio == null ? null : batch.tgLangGio >= SETTLING_HOURS,
     xl: huongXuLyHo(batch.tl, batch.loai),
   }
 }
@@ -278,7 +278,7 @@ export function moHo(id?: string) {
     formCell('hLangGio', 'TG lắng (giờ)', shown?.tgLangGio, { ...num, ...held('tgLangGio'), hint: '≥ 8' }),
     indicatorCells('hNl_', shown?.nl, '2B — Kiểm tra hồ nạp liệu (sau lắng ≥ 8 giờ)'),
     html`<p class="col-12 m-0" id="hNlChk">
-      ${checks(kiemBo(indicatorsIn('hNl_'), specOf(kindNow()).nap), numberIn('hLangGio') === null ? null : numberIn('hLangGio')! >= HOURS)}
+      ${checks(kiemBo(indicatorsIn('hNl_'), specOf(kindNow()).nap), numberIn('hLangGio') === null ? null : numberIn('hLangGio')! >= SETTLING_HOURS)}
     </p>`,
     formCell('hGhi', 'Ghi chú', shown?.ghiChu, { wide: true }),
   ]

@@ -66,10 +66,10 @@ const running = () =>
 // ---- the book
 
 /** Cycles last 2 to 4 hours: a longer one is shown with its length, which tells the slip. */
-const USUAL = 6 * 60
+const USUAL_MINUTES = 6 * 60
 function length(cycle: MachineRun, above?: MachineRun) {
   const minutes = cycleLength(cycle) ?? 0
-  if (minutes > USUAL)
+  if (minutes > USUAL_MINUTES)
     return html`<span class=${isCycleSlip(cycle) ? 'k-st bad text-wrap' : 'k-st warn text-wrap'} role="alert"
       >${gioTuPhut(minutes)} — xem lại giờ${isCycleSlip(cycle) ? ', chưa tính vào tổng' : ''}</span
     >`

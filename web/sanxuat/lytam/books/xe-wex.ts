@@ -38,10 +38,10 @@ import { normCode } from '#utils/text'
 import { isOffline } from '#utils/documents/when-saved'
 
 /** Weighings and typed kilograms may differ by their rounding. */
-const TOLERANCE = 0.5
+const TOLERANCE_KG = 0.5
 
 /** Blending tanks may hold a truck's latex so many days around its own. */
-const AROUND = 3
+const DAYS_AROUND = 3
 
 interface Entry extends Truck {
   /** Kilograms that neither a row of the book nor a blending tank has taken yet. */
@@ -82,7 +82,7 @@ const dayCount = (day: string) => doc(db, BLENDING_DAYS, day)
 /** What other factories have poured into their tanks, with the day's count from before. */
 async function readHeld(day: string, trucks: readonly Truck[]): Promise<{ held: Held; saves: unknown }> {
   const saves: unknown = (await getDocFromServer(dayCount(day))).data()?.saves
-  const near = [where('date', '>=', addDays(day, -AROUND)), where('date', '<=', addDays(day, AROUND))]
+  const near = [where('date', '>=', addDays(day, -DAYS_AROUND)), where('date', '<=', addDays(day, DAYS_AROUND))]
   const { docs } = await getDocsFromServer(query(collection(db, BLENDING), ...near))
   const tanks = docs.map((one) => ({ ...one.data(), id: one.id }) as Tank)
   // A truck that the weighbridge has put on another day since stands in the book of its former one.
@@ -118,7 +118,7 @@ const ticked = (at: number) => (document.getElementById(`wexChon${at}`) as HTMLI
 const tanks = Array.from({ length: N_HO }, (_, at) => ({ value: String(at + 1), label: `Hồ ${at + 1}` }))
 
 const line = (entry: Entry, at: number) => {
-  const used = entry.con <= TOLERANCE
+  const used = entry.con <= TOLERANCE_KG
   const elsewhere = [...new Set(state.held.get(entry.id)?.map(({ code }) => code))].join(', ')
   const name = entry.soXe || entry.donVi
   return html`<tr class=${ticked(at) ? 'table-active' : ''}>
@@ -223,7 +223,7 @@ interface Chosen {
   ho: string | null
 }
 const tooMuch = ({ entry, kg }: Pick<Chosen, 'entry' | 'kg'>, free: number) =>
-  kg > free + TOLERANCE ? `Xe ${entry.soXe}: ${fmtKg(kg)} kg > phần còn lại ${fmtKg(free)} kg` : ''
+  kg > free + TOLERANCE_KG ? `Xe ${entry.soXe}: ${fmtKg(kg)} kg > phần còn lại ${fmtKg(free)} kg` : ''
 
 async function luuWex() {
   if (!mayOrRefuse('create')) return false

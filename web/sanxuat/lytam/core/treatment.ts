@@ -80,11 +80,11 @@ export const tyLeTuDd = (kg: EnteredAmount, amount: EnteredAmount, strength: num
   !kg || amount === null ? null : (amount * strength) / kg
 
 /** A decimal point was left out, or a digit. */
-const SLIPPED = 5
+const SLIP_FACTOR = 5
 const A_LITTLE = 5
 /** An amount that is far from what the latex needs, in words; '' where it can be, or nobody can say. */
 export function farFromNeeded(name: string, unit: string, given: EnteredAmount, needed: EnteredAmount): string {
   if (given === null || needed === null || Math.abs(given - needed) <= A_LITTLE) return ''
-  if (given <= needed * SLIPPED && given >= needed / SLIPPED) return ''
+  if (given <= needed * SLIP_FACTOR && given >= needed / SLIP_FACTOR) return ''
   return `${name} ${showRounded(given, 1)} ${unit}, theo tính toán cần ${showRounded(needed, 1)} ${unit}`
 }

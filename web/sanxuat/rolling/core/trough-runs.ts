@@ -16,7 +16,7 @@ import { availableTroughs, batchDay, troughChoices, troughsOf, troughOf } from '
 const LEAST_TROUGHS = 40
 /** Minutes: the last trough of a shift, whose end nobody writes down; what is shown before and after the work. */
 const LAST_ROLLING = 40
-const MARGIN = 30
+const MARGIN_MINUTES = 30
 
 /** Minutes are absolute. */
 export interface TroughRun {
@@ -162,12 +162,12 @@ export function troughFloor(byTrough: Map<number, TroughRun>, main: string): Tro
     ? [Math.min(...rolled.map(({ startAbs }) => startAbs!)), Math.max(...rolled.map(({ endAbs }) => endAbs!))]
     : times.length
       ? [Math.min(...times), Math.max(...times) + LAST_ROLLING]
-      : [midnight + 22 * 60 + MARGIN, midnight + 28 * 60 - MARGIN]
+      : [midnight + 22 * 60 + MARGIN_MINUTES, midnight + 28 * 60 - MARGIN_MINUTES]
   return {
     byMuong: byTrough,
     maxMuong: Math.max(LEAST_TROUGHS, ...byTrough.keys()),
-    winStartAbs: from - MARGIN,
-    winEndAbs: to + MARGIN,
+    winStartAbs: from - MARGIN_MINUTES,
+    winEndAbs: to + MARGIN_MINUTES,
   }
 }
 

@@ -142,7 +142,7 @@ export interface ProductStock extends Flow {
   sources: (Flow & { source: string })[]
 }
 
-const LOW = 1000
+const LOW_STOCK = 1000
 
 export function stockOf(
   lots: readonly FinishedLot[],
@@ -169,7 +169,7 @@ export function stockOf(
       return {
         product,
         ...now,
-        low: now.stock > 0 && now.stock <= LOW,
+        low: now.stock > 0 && now.stock <= LOW_STOCK,
         sources: sources.map((source) => ({ source, ...flowOf(own.filter((one) => one.source === source)) })),
       }
     }),

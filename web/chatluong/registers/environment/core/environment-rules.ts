@@ -62,10 +62,10 @@ export function areaLimits(area?: Conditions | null, reading?: Conditions | null
 }
 
 /** 27.1 + 0.3 is a trifle more than 27.4 for a computer. */
-const TRIFLE = 1e-9
+const ROUNDING = 1e-9
 /** A value on a limit lies within. */
-export const isBelow = (value: number, min: number | null) => min !== null && value < min - TRIFLE
-export const isAbove = (value: number, max: number | null) => max !== null && value > max + TRIFLE
+export const isBelow = (value: number, min: number | null) => min !== null && value < min - ROUNDING
+export const isAbove = (value: number, max: number | null) => max !== null && value > max + ROUNDING
 
 /** What the instrument showed, corrected. */
 export function correctedReading(read: number | null, { correction }: Quantity, area: Conditions) {

@@ -44,8 +44,8 @@ export function controlLimits(sample: Sample): ControlLimits | undefined {
 }
 
 /** 48.2 + 0.3 is a trifle more than 48.5 for a computer. */
-const TRIFLE = 1e-9
-const within = (value: number, from: number, to: number) => value >= from - TRIFLE && value <= to + TRIFLE
+const ROUNDING = 1e-9
+const within = (value: number, from: number, to: number) => value >= from - ROUNDING && value <= to + ROUNDING
 
 export type Conclusion = { ma: '' | 'dat' | 'canhbao' | 'khongdat'; chu: string }
 
@@ -80,7 +80,7 @@ export function runRules(readings: readonly Pick<ControlReading, 'giaTri'>[], ts
   const last = readings.slice(-5)
   if (!limits || last.length < 5) return []
   const { low, high, u } = limits
-  const sides = last.map(({ giaTri }) => (giaTri > high - u + TRIFLE ? 1 : giaTri < low + u - TRIFLE ? -1 : 0))
+  const sides = last.map(({ giaTri }) => (giaTri > high - u + ROUNDING ? 1 : giaTri < low + u - ROUNDING ? -1 : 0))
   const outside = sides.filter(Boolean).length
   const together = outside === 5 && sides.every((side) => side === sides[0])
   const rules: RunRule[] = []
