@@ -22,7 +22,7 @@ import { weighingsFor } from '#sanluong/handovers/core/newest-handovers'
 import type { Grouping } from '#utils/assistant/protocol'
 import { daysBetween, showDay } from '#utils/dates'
 import { sum } from '#utils/numbers'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 import { byText } from '#utils/text'
 import type { Asking } from './access'
 import { ofPeriod } from './long-lists'
@@ -180,7 +180,7 @@ const pointWeights = ({
 
 function shownPoints({ documents }: Asking['backend']) {
   const names = pointNames(documents)
-  return (id: string) => tenDiemTN(names.get(id))
+  return (id: string) => pointLabel(names.get(id))
 }
 
 const isOverNewYear = ({ tu, den }: Period) => tu.slice(0, 4) < den.slice(0, 4)

@@ -12,14 +12,13 @@ import { formerTeams } from '#sanluong/core/unit-team'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { readFormerPoints, readFormerUnits } from '#utils/map/former-points'
 import type {} from '#utils/current-user'
-import { addDays, thisMonth, today } from '#utils/dates'
+import { thisMonth, today } from '#utils/dates'
 import { db, doc } from '#utils/db'
-import { escapeHtml } from '#utils/html'
 import { onChanged } from '#utils/news'
 import { showNumber } from '#utils/numbers'
 import { keepPresent } from '#utils/page/present'
 import { getDocSoon } from '#utils/lists/read-soon'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 
 export interface Team {
   /** The yearly plan names teams by this. */
@@ -196,12 +195,10 @@ onChanged('day', redraw)
 
 // ---- names and workers
 
-/** A stored name of a reception point as people read it. */
-export const showPointName = (name: string) => tenDiemTN(name)
 /** The stored name, which goes into records. */
 export const toName = (id: string) =>
   TOS.find(({ idbophan }) => idbophan === id)?.ten_to || formerPoints.get(id)?.ten_to || id || ''
-export const toNameHT = (id: string) => showPointName(toName(id))
+export const toNameHT = (id: string) => pointLabel(toName(id))
 
 /** An account that stands for a group, by the record or its id. */
 export const standsForGroup = (worker: string | { idnhanvien?: string; la_daidien?: boolean } | undefined) =>
@@ -220,15 +217,9 @@ export function saveFailed(error: unknown) {
   showToast(refused ? reasonOf(error) : `Lỗi: ${reasonOf(error)}`, 'error')
 }
 export const showFigure = (value: number | null | undefined, decimals = 0) => showNumber(value, decimals)
-export const escaped = escapeHtml
-export const nextDay = (day: string) => addDays(day, 1)
-/** The day so many days before. */
-export const daysBefore = (day: string, days: number) => addDays(day, -days)
 
 /** A figure with its label and a small line, in `kpis`. */
 export const figureTile = (value: unknown, label: unknown, colour = '', second: unknown = '') =>
   html`<div class="k-kpi">${label}<b style=${colour ? `color:${colour}` : ''}>${value}</b>${second}</div>`
 export const figureTiles = (all: unknown, label = 'Số liệu') =>
   html`<section class="k-kpis kpis" aria-label=${label}>${all}</section>`
-
-export { today }

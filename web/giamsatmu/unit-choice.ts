@@ -5,7 +5,7 @@
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
-import { showPointName } from './page'
+import { pointLabel } from '#utils/map/reception-points'
 import { cnList, pointsOf, teamsByName } from './who-was-where'
 
 type Level = 'team' | 'point' | 'worker'
@@ -16,7 +16,7 @@ const all: { ids: Ids; chosen: Record<Level, string> }[] = []
 
 /** Reception points of a team, or all of them, as they were on a day. */
 export const pointOptions = (team: string, day?: string) =>
-  pointsOf(team, day).map(({ idbophan, ten_to }) => ({ value: idbophan, label: showPointName(ten_to || idbophan) }))
+  pointsOf(team, day).map(({ idbophan, ten_to }) => ({ value: idbophan, label: pointLabel(ten_to || idbophan) }))
 
 export interface UnitChoiceOptions {
   /** What the team's first option says: a filter takes all teams, a form asks for one. */

@@ -64,7 +64,7 @@ export interface ReceptionPoint {
   idbophan: string
   /** The unit it belongs to; empty: none. */
   idphongban: string
-  /** As the weighing stations and the ERP write it ("Tổ SX 2_Jalvo"): shown through `tenDiemTN`. */
+  /** As the weighing stations and the ERP write it ("Tổ SX 2_Jalvo"): shown through `pointLabel`. */
   ten_to?: string
   updatedAt?: string
 }

@@ -1,6 +1,6 @@
 // The selects team → reception point → worker or lot of the garden page's lists, within what the person may see.
 import { unitSelects, type UnitConfig } from '#components/fields/unit-selects'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 import type { Unit } from '#records/units'
 import { receptionPointOf } from './core/names'
 import { withFormerTeams } from './core/unit-team'
@@ -19,7 +19,7 @@ export const unitFilters = (
       points,
       workers: () => WORKERS,
       lots: () => LOS.filter(scopeTest()).map((lot) => ({ ...lot, ten_lo: lot.idvc_danhmuc_lo })),
-      pointName: ({ ten_to }) => tenDiemTN(ten_to),
+      pointName: ({ ten_to }) => pointLabel(ten_to),
     },
     scope: () => {
       const own = pointsInScope()

@@ -4,7 +4,7 @@ import type { NoPosition } from '#utils/offline/evidence'
 import { centroid, containsPoint, metresBetween, nearestEdge, type Point } from '#utils/map/geo'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 import { unaccentedWords } from '#utils/text'
 
 /** "Tôi đang ở lô nào?", "vị trí của tôi", "lô gần đây nhất": of the folded question. */
@@ -22,7 +22,7 @@ interface Near {
 }
 
 function nameOf({ name, code, team, to }: Plot) {
-  const where = [team, to && tenDiemTN(to)].filter(Boolean).join(', ')
+  const where = [team, to && pointLabel(to)].filter(Boolean).join(', ')
   return `lô ${name || code || '?'}${where && ` (${where})`}`
 }
 

@@ -10,7 +10,7 @@ import { empty, redraw, skeleton } from '#components/screens'
 import type { Dictionary, TermRequest, WorkItem, WorkList } from '#utils/assistant/protocol'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 import { callFn } from './calls'
 import { taiViec } from './news'
 import { cauAI, PLACES, dayAndMonth, findingsOf, type Target, workKind } from './work-rules'
@@ -38,7 +38,7 @@ const say = (error: unknown, otherwise: string) => notify((error as Error).messa
 
 const LATE_DAYS = 3 // days
 /** Only the garden's groups are reception points. */
-const shownOf = ({ id }: WorkItem) => (workKind(id)?.isOfFactory ? (text: string) => text : tenDiemTN)
+const shownOf = ({ id }: WorkItem) => (workKind(id)?.isOfFactory ? (text: string) => text : pointLabel)
 
 function goToData(target: Target) {
   const { app, query } = PLACES[target]

@@ -13,7 +13,7 @@ import { lotKeyOf, lotId } from '#sanluong/core/lot-key'
 import { labelOfPoint } from '#sanluong/reception-places/core/place-rules'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 import { teamLettersIn, pointName } from './places'
 
 const kilos = (value: number) => showNumber(Math.round(value))
@@ -29,7 +29,7 @@ function lineView() {
   const hectares = lotFeature ? getLotArea(lotFeature) : 0
   const about = [
     own?.team || (lotFeature && DOI_TEN[lettersOfTeam(lotFeature)]) || lot.farm,
-    own?.point ? tenDiemTN(labelOfPoint(own.point)) : lotFeature && pointName(getLotTeam(lotFeature)),
+    own?.point ? pointLabel(labelOfPoint(own.point)) : lotFeature && pointName(getLotTeam(lotFeature)),
     hectares && inHectares(hectares),
   ]
   const { qk = 0, nangsuat = 0, year } = crop ?? {}

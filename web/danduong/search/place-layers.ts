@@ -13,7 +13,7 @@ import { KIEU } from '#utils/map/known-sites'
 import { publish } from '#utils/modules'
 import { diTuDay, putPin } from './destination'
 import { places, placesChanged } from './place-store'
-import { pointLabel, pointLot, siteLot } from './places'
+import { placeTitle, pointLot, siteLot } from './places'
 import { openPopup } from './popups'
 import { hideResults } from './found'
 
@@ -43,7 +43,7 @@ const byZoom = (...steps: number[]): ExpressionSpecification => ['interpolate', 
 
 const points: Layer = {
   source: 'diem-giao',
-  marks: () => places._diemGiao.map((one) => ({ ...one, nhan: pointLabel(one), mau: colourOfTeam(one.doi) })),
+  marks: () => places._diemGiao.map((one) => ({ ...one, nhan: placeTitle(one), mau: colourOfTeam(one.doi) })),
   circle: [10, 5, 15, 9],
   text: [11.5, 11, 15, 13.5],
   ring: 2.5,
@@ -51,7 +51,7 @@ const points: Layer = {
   visible: () => _dgHien,
   open(id, at) {
     const found = places._diemGiao.find((one) => one.id === id)
-    if (found) placePopup(at, 'Điểm tiếp nhận', pointLabel(found), () => diToiDiemGiao(id))
+    if (found) placePopup(at, 'Điểm tiếp nhận', placeTitle(found), () => diToiDiemGiao(id))
   },
 }
 const sites: Layer = {

@@ -4,7 +4,7 @@ import type { Lot } from '#danduong/routing/route'
 import type { OldReceptionPlace, ReceptionPlace } from '#records/reception-places'
 import { labelOfPoint, placesOf } from '#sanluong/reception-places/core/place-rules'
 import { KIEU, type Site } from '#utils/map/known-sites'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 import { showKm, kmBetween, type PlaceEntry, type SearchResult } from './results'
 import { searchKey, searchWords } from './words'
 
@@ -29,9 +29,9 @@ export function teamLettersIn(text: unknown): string {
 }
 
 /** "Điểm tiếp nhận 3 · Veloa – điểm 2" */
-export function pointLabel({ id, tenTo, ten, doi, nhieu }: PlaceEntry) {
+export function placeTitle({ id, tenTo, ten, doi, nhieu }: PlaceEntry) {
   const numbered = labelOfPoint(tenTo)
-  const named = numbered === tenTo ? tenDiemTN(tenTo) : numbered
+  const named = numbered === tenTo ? pointLabel(tenTo) : numbered
   const label = named.startsWith('Điểm tiếp nhận') ? named : `Điểm tiếp nhận ${named}`
   const team = DOI_TEN[doi] ? ` · ${DOI_TEN[doi]}` : ''
   return `${label}${team}${nhieu ? ` – ${ten || `điểm ${Number(id.split('#').at(-1)) + 1}`}` : ''}`
@@ -48,7 +48,7 @@ export const siteLot = ({ id, ten: name, lat, lng, loai }: Site): Lot => ({
   _navTarget: [lng, lat],
 })
 export const pointLot = (point: PlaceEntry): Lot => ({
-  name: pointLabel(point),
+  name: placeTitle(point),
   farm: DOI_TEN[point.doi] ?? '',
   center: [point.lat, point.lng],
   lotId: `diemgiao-${point.id}`,
@@ -136,11 +136,11 @@ export function findPoints(query: string, points: PlaceEntry[], chat = false, fr
   return found.map((place) => pointResult(place, from)).sort(nearestFirst)
 }
 function pointResult(place: PlaceEntry, from?: Lot['center']): SearchResult {
-  const name = pointLabel(place)
+  const name = placeTitle(place)
   const center: Lot['center'] = [place.lat, place.lng]
   const d = kmBetween(from, center)
   return { kind: 'diemgiao', dg: place, name, label: `⛟ ${name}`, info: showKm(d), center, d }
 }
 
 /** "Tổ 3" and "3" as they are shown. */
-export const pointName = (to: string) => (to ? tenDiemTN(/^t[oổ]/i.test(to.normalize('NFC')) ? to : `Tổ ${to}`) : '')
+export const pointName = (to: string) => (to ? pointLabel(/^t[oổ]/i.test(to.normalize('NFC')) ? to : `Tổ ${to}`) : '')

@@ -4,7 +4,7 @@ import { page } from '#danduong/page'
 import type { Site } from '#utils/map/known-sites'
 import { searchLots, addCatalogLots } from './lot-index'
 import { findLots, hasSaidNumbers, lotEntry } from './lot-search'
-import { pointLabel, pointEntries, findPoints, findSites } from './places'
+import { placeTitle, pointEntries, findPoints, findSites } from './places'
 import { searchKey, splitFromTo, formatTimeAgo, normalizeVietnamese } from './words'
 
 const f = {} as GardenFeature
@@ -93,7 +93,7 @@ test('reception points are named by number and team, and found by them', () => {
     { lat: '11.1', lng: 106, ten: 'Cổng' },
   ])
   expect(three.map(({ id }) => id)).toEqual(['P#0', 'P#2'])
-  expect(three.map(pointLabel)).toEqual(['Điểm tiếp nhận 3 · Veloa – điểm 1', 'Điểm tiếp nhận 3 · Veloa – Cổng'])
+  expect(three.map(placeTitle)).toEqual(['Điểm tiếp nhận 3 · Veloa – điểm 1', 'Điểm tiếp nhận 3 · Veloa – Cổng'])
   const points = [
     ...place('A', 'Tổ 12', 'VA'),
     ...place('B', 'Tổ sx 12', 'QB'),

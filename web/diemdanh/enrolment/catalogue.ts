@@ -7,7 +7,7 @@ import { db } from '#utils/db'
 import { callFunction } from '#utils/server/functions'
 import { me } from '#utils/me'
 import { Permissions } from '#utils/account/permissions'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 import { allowedUnits as allowed, type Catalogue, catalogueOf, type Enrolled, upperCode } from './core/roster'
 
 let loading: Promise<Catalogue> | undefined
@@ -22,7 +22,7 @@ export const loadCat = () =>
     CatalogCache.list(db, COL.workers),
     CatalogCache.list(db, PERSONNEL),
   ]).then(
-    ([units, points, workers, people]) => (catalogue = catalogueOf({ units, points, workers, people }, tenDiemTN)),
+    ([units, points, workers, people]) => (catalogue = catalogueOf({ units, points, workers, people }, pointLabel)),
     (error) => {
       loading = undefined
       throw error

@@ -107,7 +107,7 @@ export function updateMapMarkers() {
       delete gpsMarkers[id]
       delete looks[id]
     }
-  _gopCham(items)
+  drawGrouped(items)
 }
 
 const gpsClusterMarkers: Leaflet.Marker[] = []
@@ -117,7 +117,7 @@ interface Item {
 }
 
 /** Puts the markers on the map, close ones as a group, unless somebody is followed or the map shows little land. */
-function _gopCham(items: readonly Item[]) {
+function drawGrouped(items: readonly Item[]) {
   const { L, map } = gps
   for (const cluster of gpsClusterMarkers.splice(0)) cluster.remove()
   if (!L || !map) return

@@ -28,7 +28,7 @@ import { mapBefore, readGardenMap, readMapFile } from '#utils/map/garden-map'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { round, showNumber } from '#utils/numbers'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 import { companyTag, settings } from '#utils/settings'
 import { matchesQuery } from '#utils/text'
 
@@ -77,7 +77,7 @@ function filtered(plots: readonly Plot[]) {
       (!chosen.status || plot.status === chosen.status) &&
       (!team || plot.team === team) &&
       (!point || plot.to === point) &&
-      matchesQuery(search, plot.code, plot.name, plot.team, plot.to, tenDiemTN(plot.to)),
+      matchesQuery(search, plot.code, plot.name, plot.team, plot.to, pointLabel(plot.to)),
   )
 }
 
@@ -92,7 +92,7 @@ const STATUSES = ['compliant', 'non_compliant', 'pending'] as const
 function filterBar(plots: readonly Plot[]) {
   const { teams, team, points, point } = offers(plots)
   const statuses = STATUSES.map((value) => ({ value, label: EudrCompliance.statusLabel(value) }))
-  const places = points.map((value) => ({ value, label: tenDiemTN(value) }))
+  const places = points.map((value) => ({ value, label: pointLabel(value) }))
   return html`<div class="k-bar" role="search">
     ${filterSearch('eudrPlotSearch', 'Tìm lô', '🔍 Mã lô, tên lô, đội…', undefined, redraw)}
     ${select('eudrPlotStatusFilter', 'Lọc theo trạng thái', 'status', choices(statuses, chosen.status, 'Tất cả trạng thái'))}
@@ -351,7 +351,7 @@ export async function exportExcel() {
       { key: 'code', header: 'Mã lô', width: 15 },
       { key: 'name', header: 'Tên lô', width: 15 },
       { key: 'team', header: 'Đội', width: 20 },
-      { key: 'to', header: 'Điểm tiếp nhận', width: 22, format: tenDiemTN },
+      { key: 'to', header: 'Điểm tiếp nhận', width: 22, format: pointLabel },
       {
         key: 'area',
         header: 'Diện tích (ha)',

@@ -10,7 +10,8 @@ import { table } from '#components/tables/plain-table'
 import { redraw } from '#components/screens'
 import { readerOf } from '#components/tables/reading'
 import { showToast } from '#components/toast'
-import { showPointName, dates, showFigure, saveFailed } from '#giamsatmu/page'
+import { pointLabel } from '#utils/map/reception-points'
+import { dates, showFigure, saveFailed } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { SUPERVISION_ENTRY_FIELDS, type ViolationEntry } from '#records/supervision-entries'
 import { faultsOf } from '#utils/documents/declared'
@@ -161,7 +162,7 @@ const rows = (found: readonly Shown[]) =>
           html`${showDay(entry.ngay)} ${entry.waits ? html`<span class="k-st warn">Chờ gửi</span>` : nothing}`,
       },
       { label: 'Đội', show: (entry) => entry.doiTen || entry.doiId },
-      { label: 'Điểm tiếp nhận', show: (entry) => showPointName(entry.toTen) },
+      { label: 'Điểm tiếp nhận', show: (entry) => pointLabel(entry.toTen) },
       { label: 'Công nhân', show: (entry) => entry.congNhan },
       { label: 'Lô', show: (entry) => entry.lo },
       { label: 'Cây', show: (entry) => showFigure(entry.soCay), number: true },

@@ -8,7 +8,8 @@ import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { takenBackNote } from '#components/forms/field-form'
 import { failure, redraw, skeleton } from '#components/screens'
-import { showPointName, dates, doiName, toNameHT } from '#giamsatmu/page'
+import { pointLabel } from '#utils/map/reception-points'
+import { dates, doiName, toNameHT } from '#giamsatmu/page'
 import { teamsByName } from '#giamsatmu/who-was-where'
 import { showDay, today } from '#utils/dates'
 import { me } from '#utils/me'
@@ -151,7 +152,7 @@ function head() {
   const { maBienBan, soBienBan, toGiamSatTen, doiTen, toTen } = form.data ?? {}
   const rows = bbDanhSachKy(currentMinutes() as Minutes)
   const group = toGiamSatTen ?? BB_TO_GS.find(({ id }) => id === form.group)?.ten ?? ''
-  const point = toTen ? showPointName(toTen) : form.point && toNameHT(form.point)
+  const point = toTen ? pointLabel(toTen) : form.point && toNameHT(form.point)
   return html`<div class="text-center mb-3">
       <div class="fw-bold">${PRINTED_HEAD.company}</div>
       <h2 class="h4 fw-bold mt-3 mb-1">${PRINTED_HEAD.title}</h2>

@@ -10,7 +10,8 @@ import { keptOverReload } from '#components/page/place'
 import { table } from '#components/tables/plain-table'
 import { failure, redraw, skeleton } from '#components/screens'
 import { readerOf } from '#components/tables/reading'
-import { showPointName, doiName, showFigure, figureTile, figureTiles, toNameHT, TOS } from '#giamsatmu/page'
+import { pointLabel } from '#utils/map/reception-points'
+import { doiName, showFigure, figureTile, figureTiles, toNameHT, TOS } from '#giamsatmu/page'
 import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import { daysBetween, showDay, thisMonth, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
@@ -46,7 +47,7 @@ export async function lsLoad() {
   if (isNewest) await readVisits()
 }
 
-const pointOf = ({ toTen, diemGiao }: Listed) => (toTen ? showPointName(toTen) : toNameHT(diemGiao))
+const pointOf = ({ toTen, diemGiao }: Listed) => (toTen ? pointLabel(toTen) : toNameHT(diemGiao))
 const entered = (one: Listed) => Object.keys(BB_KHOI).filter((block) => blockOf(one, block)._luc).length
 const signed = ({ chuKy }: Listed) => Object.keys(chuKy ?? {}).length
 const members = ({ thanhVien }: Listed) => thanhVien ?? []

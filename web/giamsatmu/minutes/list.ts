@@ -8,7 +8,8 @@ import { narrow } from '#components/page/narrow'
 import { empty, redraw, skeleton } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { readerOf } from '#components/tables/reading'
-import { showPointName, doiName, toNameHT } from '#giamsatmu/page'
+import { pointLabel } from '#utils/map/reception-points'
+import { doiName, toNameHT } from '#giamsatmu/page'
 import { teamsByName } from '#giamsatmu/who-was-where'
 import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import {
@@ -150,7 +151,7 @@ const filters = () =>
 // ---- the list
 
 const placeOf = ({ doiId, doiTen, toTen, diemGiao, toId }: Listed) =>
-  [doiTen || doiName[doiId] || doiId, toTen ? showPointName(toTen) : toNameHT(diemGiao || toId)]
+  [doiTen || doiName[doiId] || doiId, toTen ? pointLabel(toTen) : toNameHT(diemGiao || toId)]
     .filter(Boolean)
     .join(' – ')
 const signedOf = (one: Listed) => {

@@ -6,7 +6,8 @@ import { reasonOf } from '#utils/reason'
 import { keptForm } from '#components/forms/field-form'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { showPointName, dates } from '#giamsatmu/page'
+import { pointLabel } from '#utils/map/reception-points'
+import { dates } from '#giamsatmu/page'
 import { pointsOf } from '#giamsatmu/who-was-where'
 import { type MinutesMember, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import { today } from '#utils/dates'
@@ -83,7 +84,7 @@ export const pointChoices = (team: string, day: string, own = '') =>
   pointsOf('', day)
     .filter(({ idphongban, idbophan }) => !team || idphongban === team || idbophan === own)
     .sort(byText(({ ten_to, idbophan }) => ten_to || idbophan))
-    .map(({ idbophan, ten_to }) => ({ value: idbophan, label: showPointName(ten_to || idbophan) }))
+    .map(({ idbophan, ten_to }) => ({ value: idbophan, label: pointLabel(ten_to || idbophan) }))
 
 export const mayBegin = () => me.sees('open.giamsatmu')
 /** Without minutes, whoever may begin them fills in the form. */

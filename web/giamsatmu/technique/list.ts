@@ -7,7 +7,8 @@ import { readerOf } from '#components/tables/reading'
 import { unroll } from '#components/tables/unroll'
 import { showToast } from '#components/toast'
 import { newestEntries } from '#giamsatmu/entries/save'
-import { showPointName, DOIS, showFigure, figureTile, figureTiles, WORKERS } from '#giamsatmu/page'
+import { pointLabel } from '#utils/map/reception-points'
+import { DOIS, showFigure, figureTile, figureTiles, WORKERS } from '#giamsatmu/page'
 import { cnList } from '#giamsatmu/who-was-where'
 import type { InspectionEntry } from '#records/supervision-entries'
 import { showDay, thisMonth, today } from '#utils/dates'
@@ -147,7 +148,7 @@ const line = (sheet: InspectionEntry) =>
   html`<tr>
     <td>${showDay(sheet.ngay)}</td>
     <td>${sheet.doiTen || sheet.doiId}</td>
-    <td>${showPointName(sheet.toTen)}</td>
+    <td>${pointLabel(sheet.toTen)}</td>
     <td><strong>${sheet.congNhan}</strong></td>
     <td>${[sheet.phanCao, sheet.lo].filter(Boolean).join(' / ')}</td>
     <td>${cutName(sheet.mieng)}</td>
@@ -193,7 +194,7 @@ export async function ktExport() {
       at + 1,
       showDay(sheet.ngay),
       sheet.doiTen || sheet.doiId,
-      showPointName(sheet.toTen),
+      pointLabel(sheet.toTen),
       sheet.congNhanId,
       sheet.congNhan,
       sheet.phanCao,

@@ -3,7 +3,7 @@ import { ALLDOIS, ENDED_TEAMS, catalogVersion, TOS, ENDED_POINTS, WORKERS } from
 import { isProductionTeam, unitPrefix } from '#records/units'
 import { teams, type TeamPrefix } from '#records/teams'
 import type { Worker } from '#records/workers'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 import { unaccented } from '#utils/text'
 
 /** Finds the rows of a list by their code, quickly also for thousands of calls. */
@@ -32,7 +32,7 @@ export const doiName = (code?: string | null) => (unitOf(code) ?? formerUnitOf(c
 /** Short name of a team by the letters of its lots, in tables of planning and forecast. */
 export const doiTenTat = (prefix: string) => (Object.hasOwn(teams, prefix) ? teams[prefix as TeamPrefix] : prefix)
 /** As it is shown: "Điểm tiếp nhận 2_Jalvo". */
-export const toName = (code?: string | null) => tenDiemTN(toNameGoc(code))
+export const toName = (code?: string | null) => pointLabel(toNameGoc(code))
 /** As it is stored, for what must agree with the weighing stations and the ERP: "Tổ SX 2_Jalvo". */
 export const toNameGoc = (code?: string | null) => (receptionPointOf(code) ?? formerPointOf(code))?.ten_to ?? ''
 export const workerName = (code?: string | null) => workerOf(code)?.ten_nhanvien ?? ''
@@ -64,7 +64,7 @@ export const unitIdByName = (name: string) => nameMatch(ALLDOIS, name, (unit) =>
 export const pointIdByName = (name: string, team?: string) =>
   nameMatch(team ? TOS.filter((point) => point.idphongban === team) : TOS, name, ({ ten_to = '' }) => [
     ten_to,
-    tenDiemTN(ten_to),
+    pointLabel(ten_to),
   ])?.idbophan ?? ''
 
 const firstNumber = (name = '') => Number(/\d+/.exec(name)?.[0] ?? NaN)

@@ -21,7 +21,7 @@ import { guardEdit } from '#sanluong/rights'
 import { type Lot, LOT_FIELDS } from '#records/lots'
 import { changedFields as changesOf } from '#utils/together/merged-members'
 import { readNumber } from '#utils/numbers'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 import { byText, compareText, isDocumentId, plainCode } from '#utils/text'
 import { livePanelCount, hasWeighings, lotDocument, reloadLots, changeStamp, storeLot } from './lot-store'
 
@@ -129,7 +129,7 @@ function body(open: boolean, known: Map<Key, string[]>) {
           @change=${({ target }: Event) => (form.point = (target as HTMLSelectElement).value)}
         >
           ${choices(
-            points.map((one) => ({ value: one.idbophan, label: tenDiemTN(one.ten_to) || one.idbophan })),
+            points.map((one) => ({ value: one.idbophan, label: pointLabel(one.ten_to) || one.idbophan })),
             point,
             '— Chọn điểm tiếp nhận —',
           )}

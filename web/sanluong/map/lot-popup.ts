@@ -7,7 +7,7 @@ import { type MapYield, type Markup, popupParts } from './map-layers'
 import type { Plot } from '#records/plots'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 import type { LotStyle } from './lot-colours'
 
 /** Text is taken as finished markup: who hands it over has escaped its values. */
@@ -45,7 +45,7 @@ export function lotPopup({ plot, style, alerted, figures, extra, act }: PopupCon
       <span class="sl-pop-ten">${name ? `Lô ${name}` : loCode || code}</span>
       <span class="sl-pop-chip"><i style="background:${style.color};border-color:${style.b}"></i>${style.label}</span>
     </div>
-    <div class="sl-pop-sub">${[loCode || code, team, tenDiemTN(to)].filter(Boolean).join(' · ')}</div>
+    <div class="sl-pop-sub">${[loCode || code, team, pointLabel(to)].filter(Boolean).join(' · ')}</div>
     <div class="sl-pop-g">
       ${cell('Diện tích', area && `${showNumber(area, 2)} ha`)} ${cell('Năm trồng', year)} ${cell('Giống', giong)}
       ${cell('Chứng chỉ', certificate)}

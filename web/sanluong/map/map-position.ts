@@ -2,7 +2,7 @@
 import type * as Leaflet from 'leaflet'
 import { redraw } from '#components/screens'
 import { notify } from '#utils/notify'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 import { loTaiDiem, theMap } from './map-lots'
 
 const problems: Record<number, string> = {
@@ -66,7 +66,7 @@ function show({ latitude, longitude, accuracy }: GeolocationCoordinates) {
   map.setView(at, Math.max(16, map.getZoom()))
   const lot = loTaiDiem(latitude, longitude)
   const place = lot
-    ? [`lô ${lot.name || lot.loCode || lot.code}`, lot.team, tenDiemTN(lot.to)].filter(Boolean).join(' · ')
+    ? [`lô ${lot.name || lot.loCode || lot.code}`, lot.team, pointLabel(lot.to)].filter(Boolean).join(' · ')
     : 'ngoài phạm vi lô của công ty'
   notify(`📍 Bạn đang ở ${place} — sai số ±${metres} m`, 'info')
 }

@@ -13,7 +13,7 @@ import { myTeams } from '#sanluong/rights'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { readNumber, showNumber } from '#utils/numbers'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 import { compareText, unaccented } from '#utils/text'
 import { openLoDossier } from '#sanluong/dossier-opening'
 import { goToLot } from './map-kpis'
@@ -43,7 +43,7 @@ function pool() {
       code: plotCode(plot),
       ten: plot.name,
       doi: plot.team || doiName(plot.idphongban),
-      to: tenDiemTN(plot.to),
+      to: pointLabel(plot.to),
       onMap: true,
       own: mine.some((team) => team === plot.idphongban || doiName(team) === plot.team),
       area: plot.area,

@@ -11,7 +11,7 @@ import type { FirebaseStorage } from '#utils/server/files'
 import { tellBoth } from '#utils/together/both-told'
 import { me } from '#utils/me'
 import { merge } from '#utils/together/merge'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 
 export interface MinutesHost {
   /** Id of the element to draw into. */
@@ -40,7 +40,7 @@ export const teamName = (id: string | undefined) =>
 /** Behind the words "Đội sản xuất", which many names begin with. */
 export const bareTeam = (name: string) => name.replace(/^đội\s+(sản\s+xuất|sx)\s+/i, '')
 export const pointName = (id: string | undefined) =>
-  id ? tenDiemTN(hostPage.getTos().find(({ idbophan }) => idbophan === id)?.ten_to || id) : ''
+  id ? pointLabel(hostPage.getTos().find(({ idbophan }) => idbophan === id)?.ten_to || id) : ''
 
 /** Who wrote minutes, and administrators. */
 export const mayChangeMinutes = ({ createdBy }: { createdBy?: string }) =>

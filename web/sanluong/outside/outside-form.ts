@@ -28,7 +28,7 @@ import { DOIS, LOS, TOS } from '#sanluong/page'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
 import { round, showNumber } from '#utils/numbers'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 import { byText, unaccented } from '#utils/text'
 import { gardenByCode, mayAddGarden, mayEditGardensOf, loadRegister, pointName, gardenRegister } from './outside-state'
 
@@ -195,7 +195,7 @@ function body() {
   const { garden, team, point, chungChi } = form
   const lots = tickedLots()
   const points = TOS.filter(({ idphongban }) => team && idphongban === team)
-    .map(({ idbophan, ten_to }) => ({ value: idbophan, label: tenDiemTN(ten_to) || idbophan }))
+    .map(({ idbophan, ten_to }) => ({ value: idbophan, label: pointLabel(ten_to) || idbophan }))
     .sort(byText(({ label }) => label))
   const select = (event: Event) => (event.target as HTMLSelectElement).value
   return html`<div class="row row-cols-1 row-cols-md-2 g-3">

@@ -18,7 +18,7 @@ import { mayEditPanel, editablePoints, guardEdit } from '#sanluong/rights'
 import { showDay, today } from '#utils/dates'
 import { faultOf } from '#utils/documents/declared'
 import { publish } from '#utils/modules'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 import { byText, unaccented } from '#utils/text'
 import { tappersFor, workerPicker } from './worker-picker'
 import { handOverFault, heldSince } from './core/hand-over-day'
@@ -88,7 +88,7 @@ function proposeDay(form: Form) {
 const points = ({ team }: Form) => {
   const mine = editablePoints()
   return TOS.filter((point) => !!team && point.idphongban === team && (!mine || mine.includes(point.idbophan))).map(
-    (point) => ({ value: point.idbophan, label: tenDiemTN(point.ten_to) || point.idbophan }),
+    (point) => ({ value: point.idbophan, label: pointLabel(point.ten_to) || point.idbophan }),
   )
 }
 

@@ -22,7 +22,7 @@ import { mayManageTeam } from '#sanluong/rights'
 import type { Worker } from '#records/workers'
 import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 import { byText } from '#utils/text'
 import { currentPanels } from './vacant-panels'
 import { refreshAssignNote } from './panel-ledger'
@@ -91,7 +91,7 @@ export async function openXfer(code: string) {
   }
   const points = TOS.filter((point) => point.idphongban === team && point.idbophan !== from)
     .sort(byText(({ ten_to }) => ten_to))
-    .map((point) => ({ value: point.idbophan, label: tenDiemTN(point.ten_to) || point.idbophan }))
+    .map((point) => ({ value: point.idbophan, label: pointLabel(point.ten_to) || point.idbophan }))
   openDialog({
     id: 'xferOv',
     title: '🔄 Chuyển điểm tiếp nhận',

@@ -9,7 +9,7 @@ import { fullLabelOfPoint, labelOfPoint, coordinateText } from '#sanluong/recept
 import { mapReady } from '#sanluong/map/map-layers'
 import { me } from '#utils/me'
 import { notify } from '#utils/notify'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 import { MauDoi } from '#utils/map/team-colours'
 import { type KnownPoint, napDs, knownPoints } from './place-store'
 
@@ -98,7 +98,7 @@ function popup({ idbophan, idphongban, ten, diem }: KnownPoint, at: number) {
         ],
   )
   return html`<div class="sl-popup">
-    <div class="sl-pop-h"><span class="sl-pop-ten">⛟ ${tenDiemTN(ten)}</span></div>
+    <div class="sl-pop-h"><span class="sl-pop-ten">⛟ ${pointLabel(ten)}</span></div>
     <div class="sl-pop-sub">Vị trí${order} · ${team}</div>
     ${place.ten ? html`<div>${place.ten}</div>` : nothing}
     <div class="font-monospace">${place.lat.toFixed(6)}, ${place.lng.toFixed(6)}</div>

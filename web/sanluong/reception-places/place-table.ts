@@ -28,7 +28,7 @@ import { db, doc, runTransaction } from '#utils/db'
 import { NoPosition, takePosition } from '#utils/offline/evidence'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 import { MauDoi } from '#utils/map/team-colours'
 import { compareText } from '#utils/text'
 import { flyToPlace, show } from './place-layer'
@@ -81,7 +81,7 @@ function blocksNow(): Block[] {
       id: idbophan,
       team: idphongban || '',
       name: ten_to,
-      label: tenDiemTN(ten_to) || idbophan,
+      label: pointLabel(ten_to) || idbophan,
     })),
     ...[...knownPoints.values()]
       .filter(({ idbophan }) => !ids.has(idbophan))
@@ -89,7 +89,7 @@ function blocksNow(): Block[] {
         id: idbophan,
         team: idphongban,
         name: ten,
-        label: `${tenDiemTN(ten) || idbophan} (điểm tiếp nhận đã xoá)`,
+        label: `${pointLabel(ten) || idbophan} (điểm tiếp nhận đã xoá)`,
       })),
   ]
   return all

@@ -26,7 +26,7 @@ import {
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 
 import { unitsChanged, countSlipsOf } from './unit-forms'
 
@@ -98,7 +98,7 @@ export async function deleteDoi(code: string) {
     leftBehind('idphongban', code),
     ...points.map(({ idbophan }) => hasPlace(idbophan)),
   ])
-  const led = points.flatMap(({ idbophan, ten_to }, at) => (placed[at] ? [tenDiemTN(ten_to) || idbophan] : []))
+  const led = points.flatMap(({ idbophan, ten_to }, at) => (placed[at] ? [pointLabel(ten_to) || idbophan] : []))
   const withPoints = `Đơn vị "${name}" có ${points.length} điểm tiếp nhận${left ? '' : ' (rỗng)'}. Xóa đơn vị sẽ xóa luôn các điểm tiếp nhận này.`
   const notes = [points.length && withPoints, left, led.length && placesLeft(led.join(', '))]
   if (!(await sure(`đơn vị "${name}"`, 'đơn vị', notes.filter(Boolean).join('\n')))) return
@@ -126,7 +126,7 @@ export async function deleteTo(code: string) {
   if (!guardEdit() || !receptionPointOf(code) || !(await knowsWhoIsThere())) return
   const gone = receptionPointOf(code)
   if (!gone) return
-  const name = tenDiemTN(gone.ten_to) || code
+  const name = pointLabel(gone.ten_to) || code
   const workers = WORKERS.filter(({ idbophan }) => idbophan === code).length
   // Who goes first leaves his panels behind without a tapper.
   const order = LOS.some(({ idbophan }) => idbophan === code)

@@ -6,7 +6,7 @@ import { isProductionUnit } from '#sanluong/core/names'
 import { ALLDOIS, isUnread, TOS, WORKERS } from '#sanluong/page'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 import { byText } from '#utils/text'
 import { deleteDoi, deleteTo } from './unit-deleting'
 import { openDoiForm, openToForm } from './unit-forms'
@@ -51,7 +51,7 @@ export function view() {
         <td class="text-end">${change}</td>
       </tr>`
     return points.map(({ idbophan, ten_to }, row) => {
-      const shown = tenDiemTN(ten_to)
+      const shown = pointLabel(ten_to)
       return html`<tr>
         ${
           row

@@ -11,7 +11,7 @@ import { stationAccountId } from '#sanluong/settings/core/station-accounts'
 import { DOIS, TOS } from '#sanluong/page'
 import { collection, db, getDocsFromServer } from '#utils/db'
 import { publish } from '#utils/modules'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 import { byText } from '#utils/text'
 import { changedPart } from './own-part'
 import {
@@ -71,7 +71,7 @@ export async function openTkForm(docId?: string) {
   const points = () =>
     TOS.filter(({ idphongban }) => chosen.team && idphongban === chosen.team)
       .sort(byText((point) => point.ten_to))
-      .map(({ idbophan, ten_to }) => ({ value: idbophan, label: tenDiemTN(ten_to) || idbophan }))
+      .map(({ idbophan, ten_to }) => ({ value: idbophan, label: pointLabel(ten_to) || idbophan }))
   const input = (id: string, value: string | undefined, readonly = false) =>
     html`<input class="form-control" id=${id} autocomplete="off" ?readonly=${readonly} .value=${unlessTyped(value)} />`
   const choose = (key: keyof typeof chosen) => (event: Event) => {

@@ -9,7 +9,7 @@ import { showToast } from '#components/toast'
 import { bareTeam, hostPage, pointName } from '#sanluong/minutes/host'
 import { lastDay, showDay, showShortDay, thisMoment, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 import { settings } from '#utils/settings'
 import { byText, normCode } from '#utils/text'
 import { SIGNER } from './constants'
@@ -181,7 +181,7 @@ export function chiTiet(key: string) {
         entries.map((one) => [
           showDay(one.ngay),
           one.congNhan,
-          tenDiemTN(one.toTen) || pointName(one.toId),
+          pointLabel(one.toTen) || pointName(one.toId),
           one.lo,
           showNumber(one.diemTru),
           one.xepLoai,

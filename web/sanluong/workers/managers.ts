@@ -16,7 +16,7 @@ import { teamManagers, pointManagers } from '#sanluong/rights'
 import { thisMoment } from '#utils/dates'
 import { arrayRemove, arrayUnion, db, doc, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 import { byText } from '#utils/text'
 
 interface Grants {
@@ -72,7 +72,7 @@ const points: Grants = {
         label: `${unit.ten_doi || unit.idphongban}:`,
         boxes: TOS.filter(({ idphongban }) => idphongban === unit.idphongban)
           .sort(byText((point) => point.ten_to))
-          .map(({ idbophan, ten_to }) => ({ code: idbophan, label: tenDiemTN(ten_to) || idbophan })),
+          .map(({ idbophan, ten_to }) => ({ code: idbophan, label: pointLabel(ten_to) || idbophan })),
       }))
       .filter(({ boxes }) => boxes.length),
 }

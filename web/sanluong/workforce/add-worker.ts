@@ -13,7 +13,7 @@ import { refill, type WithId, unreadCatalogs, WORKERS } from '#sanluong/page'
 import { thisMoment, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 import { isDocumentId } from '#utils/text'
 import { GROUP_KINDS, isWorkerKind, WORKER_KINDS } from './core/worker-codes'
 import { mayEditWorkersOf, mayEditWorkers, isInHrScope, hasHrGrant } from './hr-access'
@@ -52,7 +52,7 @@ function pointsOf({ unit, point }: Form) {
   if (!unit.startsWith(FILE_UNIT_PREFIX))
     return choices(unit ? pointChoices(unit) : [], point, '— Chọn điểm tiếp nhận —')
   const sections = fileSections(unit.slice(FILE_UNIT_PREFIX.length))
-  const options = sections.map((name) => ({ value: FILE_UNIT_PREFIX + name, label: tenDiemTN(name) }))
+  const options = sections.map((name) => ({ value: FILE_UNIT_PREFIX + name, label: pointLabel(name) }))
   return choices(options, point, '— Chọn phòng / bộ phận —')
 }
 

@@ -20,7 +20,7 @@ import { db, deleteDoc, doc } from '#utils/db'
 import { hiddenRows, readSheets } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 import { addToRegister, workerKindChoices, unitOptions } from './add-worker'
 import { countPanelsOf, dropFromRegister, PANELS_UNREAD } from './archive-worker'
 import { alreadyHere, impossibleDays, firstLines, unlikelyDays } from './core/incoming-workers'
@@ -152,7 +152,7 @@ function suggest(state: Import, department: string, section: string) {
     Object.assign(state, { unit, point })
     outcome = `Đã tự chọn đội${point ? ' + điểm tiếp nhận' : ' (chọn điểm tiếp nhận thủ công)'}`
   }
-  state.hint = html`📄 File: <b>${department || '?'}</b> · <b>${tenDiemTN(section) || '?'}</b>. ${outcome}.`
+  state.hint = html`📄 File: <b>${department || '?'}</b> · <b>${pointLabel(section) || '?'}</b>. ${outcome}.`
 }
 
 /** Until the server has answered, those behind the register's. */

@@ -16,7 +16,7 @@ import { type WithId, unreadCatalogs } from '#sanluong/page'
 import { showDay } from '#utils/dates'
 import { me } from '#utils/me'
 import { showNumber } from '#utils/numbers'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 import { addWorkerAt, addWorkerToDepartment, openAddWorker } from './add-worker'
 import { deleteWorker, purgeWorker, restoreWorker } from './archive-worker'
 import { workerKindName } from './core/worker-codes'
@@ -221,7 +221,8 @@ const columns: PlainColumn<WithId<Worker>>[] = [
   {
     label: 'Điểm tiếp nhận',
     phone: 'bare',
-    show: (worker) => (worker.idbophan ? toName(worker.idbophan) || worker.idbophan : tenDiemTN(workerSection(worker))),
+    show: (worker) =>
+      worker.idbophan ? toName(worker.idbophan) || worker.idbophan : pointLabel(workerSection(worker)),
   },
   { label: 'Loại', phone: 'bare', show: workerKindName },
   { label: 'Vào làm', show: ({ ngay_vao_lam }) => showDay(ngay_vao_lam) },

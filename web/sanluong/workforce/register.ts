@@ -9,7 +9,7 @@ import { ALLDOIS, TOS, WORKERS } from '#sanluong/page'
 import { collection, db } from '#utils/db'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 import { byText, compareText, unaccented } from '#utils/text'
 import { readMany } from '#utils/lists/whole-collection'
 import {
@@ -116,12 +116,12 @@ export function unitChoices(inScope: (unit: Unit) => boolean = () => true, files
 export const pointChoices = (unit: string) =>
   TOS.filter(({ idphongban }) => !unit || idphongban === unit)
     .sort(byText(({ ten_to }) => ten_to))
-    .map(({ idbophan, ten_to }) => ({ value: idbophan, label: tenDiemTN(ten_to) || idbophan }))
+    .map(({ idbophan, ten_to }) => ({ value: idbophan, label: pointLabel(ten_to) || idbophan }))
 
 // ---- tree and list
 
 const _wkCounts = () => countWorkers(WORKERS, register.filter, place)
-export const registerNodes = () => unitNodes(_wkCounts(), { units: ALLDOIS, points: TOS, pointName: tenDiemTN })
+export const registerNodes = () => unitNodes(_wkCounts(), { units: ALLDOIS, points: TOS, pointName: pointLabel })
 export const filteredWorkers = () => filterWorkers(WORKERS, register.filter, place)
 
 /** Beginnings of codes with their numbers; a choice whose last worker has gone is dropped. */
@@ -143,10 +143,10 @@ function crumbOf({ type, icon, label, doi, to, section, department }: UnitNode) 
   const unit = `🏢 ${doiName(doi) || doi}`
   if (type === 'doi') return unit
   if (type === 'to') return `${unit} › 👥 ${toName(to) || to}`
-  if (type === 'vto') return `${unit} › 🛡️ ${tenDiemTN(section)}`
+  if (type === 'vto') return `${unit} › 🛡️ ${pointLabel(section)}`
   if (type === 'noto') return `${unit} › ${NO_POINT}`
   if (type === 'vdoi') return `🏬 ${department} (hồ sơ)`
-  if (type === 'vdto') return `🏬 ${department} › 🛡️ ${tenDiemTN(section)}`
+  if (type === 'vdto') return `🏬 ${department} › 🛡️ ${pointLabel(section)}`
   if (type === 'vdnoto') return `🏬 ${department} › ${NO_POINT}`
   return type === 'nodoi' ? NO_UNIT : `${icon} ${label}`
 }

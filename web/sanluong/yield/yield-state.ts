@@ -20,7 +20,7 @@ import { yieldByLot } from './yield-server'
 import { today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { sum } from '#utils/numbers'
-import { tenDiemTN } from '#utils/map/reception-points'
+import { pointLabel } from '#utils/map/reception-points'
 
 export interface Totals {
   weighings: number
@@ -56,7 +56,7 @@ export const yieldTab = {
 }
 
 export const unitFilter = unitSelects({
-  catalogs: { teams: () => DOIS, points: () => TOS, pointName: ({ ten_to }) => tenDiemTN(ten_to) },
+  catalogs: { teams: () => DOIS, points: () => TOS, pointName: ({ ten_to }) => pointLabel(ten_to) },
 })
 
 /** The table without later days: they are added to it anew each time, so that no day counts twice. */

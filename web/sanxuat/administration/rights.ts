@@ -252,8 +252,6 @@ const line = (person: Person) => {
   </li>`
 }
 
-const _drawFactoryPerm = redraw
-
 function body() {
   if (state === 'loading') return html`<div class="k-state" role="status">Đang tải người dùng…</div>`
   if (state === 'failed')
@@ -287,7 +285,7 @@ export function rightsView() {
           id=${SEARCH}
           placeholder="Tìm theo tên, email, tài khoản…"
           aria-label="Tìm người dùng"
-          @input=${_drawFactoryPerm}
+          @input=${redraw}
         />
       </div>
     </div>

@@ -132,7 +132,7 @@ export async function saveNganCfg() {
   redraw()
 }
 
-const _nganCfgCardHtml = () =>
+const compartmentCard = () =>
   card(
     '⚖️ Định mức hao hụt ngăn lưu trữ (mủ tạp)',
     html`<div class="k-bar align-items-center">
@@ -190,7 +190,7 @@ export async function saveTscDrcCfg() {
   redraw()
 }
 
-function _tscDrcCardHtml() {
+function tscDrcCard() {
   const { factors, sources } = settings!
   const readonly = !mayAdminister()
   return card(
@@ -287,7 +287,7 @@ export async function saveCrews() {
   redraw()
 }
 
-const _crewCardHtml = () =>
+const crewCard = () =>
   card(
     '👷 Danh mục Ca sản xuất (kíp thực hiện)',
     html`<div class="form-text m-0">
@@ -321,7 +321,7 @@ export const settingsView = () =>
     ${unread ? failure('Không tải được cấu hình.', 'Kiểm tra mạng rồi thử lại.', () => void loadSettings()) : nothing}
     ${
       settings
-        ? html`${_nganCfgCardHtml()} ${_tscDrcCardHtml()} ${_crewCardHtml()}`
+        ? html`${compartmentCard()} ${tscDrcCard()} ${crewCard()}`
         : unread
           ? nothing
           : html`<div class="card">${skeleton()}</div>`

@@ -39,12 +39,12 @@ let code = '101'
 let overrides: Overrides = {}
 let unread = false
 
-const _getDefaultSpecs = (standard: string): LimitTable =>
+const defaultLimits = (standard: string): LimitTable =>
   Object.hasOwn(limitTables, standard) ? limitTables[standard as StandardCode] : {}
 
 /** Limits of acids go by the kind of acid: they have no bounds of their own. */
 const linesOf = (standard: string): Line[] =>
-  Object.entries(_getDefaultSpecs(standard)).flatMap(([stage, limits]) =>
+  Object.entries(defaultLimits(standard)).flatMap(([stage, limits]) =>
     Object.entries(limits ?? {}).flatMap(([parameter, limit]) =>
       limit && (limit.min !== undefined || limit.max !== undefined) ? { stage, parameter, limit } : [],
     ),

@@ -57,7 +57,7 @@ const kinds: Record<string, { label: string; code: (data: Deleted) => unknown }>
 /** These without a factory belong to all. */
 const shared = [PRODUCTION_BATCHES, WAREHOUSES]
 
-const _trashCode = (col: string, data: Deleted) => String(kinds[col]?.code(data) || '')
+const codeOfDeleted = (col: string, data: Deleted) => String(kinds[col]?.code(data) || '')
 
 const here = () => modules.currentFactory ?? ''
 const trash = { items: [] as TrashItem[], factory: '', state: 'quiet' as ReadingState, missing: [] as string[] }
@@ -127,7 +127,7 @@ async function sameStore({ code, factory }: Deleted) {
   const found = answered(await getDocs(query(collection(db, WAREHOUSES), where('code', '==', code ?? ''))))
   const others = found.docs.map((one) => one.data() as Deleted).filter((one) => !one.deletedAt)
   const twin = others.find((one) => !one.factory || !factory || one.factory === factory)
-  return twin ? `\nĐã có kho khác cùng mã: ${_trashCode(WAREHOUSES, twin)}.` : ''
+  return twin ? `\nĐã có kho khác cùng mã: ${codeOfDeleted(WAREHOUSES, twin)}.` : ''
 }
 
 export async function restoreSxItem(col: string, docId: string) {
@@ -156,7 +156,7 @@ export async function restoreSxItem(col: string, docId: string) {
 }
 
 /** With the packages of a lot. What was restored meanwhile stays. */
-async function _hardDelete(col: string, docId: string) {
+async function deleteForGood(col: string, docId: string) {
   const packages =
     col === FINISHED_LOTS
       ? (await getDocsFromServer(query(collection(db, PACKAGES), where('lotId', '==', docId)))).docs
@@ -176,7 +176,7 @@ export async function purgeSxItem(col: string, docId: string) {
   if (!(await showConfirm(`XÓA VĨNH VIỄN mục này?${forGood}`))) return
   const item = itemOf(col, docId)
   try {
-    await _hardDelete(col, docId)
+    await deleteForGood(col, docId)
     void logChange('delete', col, docId, item?.data, { note: 'XÓA VĨNH VIỄN (purge từ Thùng rác)' })
     notify('Đã xóa vĩnh viễn', 'success')
   } catch (error) {
@@ -193,7 +193,7 @@ export async function purgeAllSxTrash() {
   let [gone, errors] = [0, 0]
   for (const { col, docId, data } of items)
     try {
-      await _hardDelete(col, docId)
+      await deleteForGood(col, docId)
       void logChange('delete', col, docId, data, { note: 'XÓA VĨNH VIỄN (dọn sạch thùng rác)' })
       gone++
     } catch (error) {
@@ -232,7 +232,7 @@ export const trashView = () =>
       empty: 'Thùng rác trống 🎉',
       cells: ({ col, docId, data }) =>
         html`<td>${kinds[col]?.label ?? col}</td>
-          <td class="k-called"><b>${_trashCode(col, data) || docId}</b></td>
+          <td class="k-called"><b>${codeOfDeleted(col, data) || docId}</b></td>
           <td>${showDayTime(data.deletedAt)}</td>
           ${rowActions(
             { icon: '♻️ Khôi phục', title: 'Khôi phục', run: () => restoreSxItem(col, docId) },

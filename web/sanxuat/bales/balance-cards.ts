@@ -7,7 +7,7 @@ import { type Choice, choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import type { ProductionBatch } from '#records/production-batches'
-import { balesOf, wholeNumber } from '#sanxuat/bales/core/bales'
+import { balesOf, wholeNumber, usualBaleType } from '#sanxuat/bales/core/bales'
 import { shiftColours } from '#sanxuat/rolling/core/rolling-windows'
 import {
   type BaleCell,
@@ -49,7 +49,6 @@ import {
   saveHoExtra,
 } from './balance-save'
 import {
-  defaultBaleType,
   balanceSettings,
   goToDay,
   dryShareOfTank,
@@ -360,7 +359,7 @@ function cardView(card: Card) {
           catalogOptions(
             balanceSettings.baleTypes,
             '-- loại bành --',
-            baleTypeId || defaultBaleType(balanceSettings.baleTypes)?.id,
+            baleTypeId || usualBaleType(balanceSettings.baleTypes)?.id,
           ),
           (type) => saveHoBaleType(id, type),
           closed,
@@ -429,7 +428,7 @@ export function view() {
 const MINUTE = 60_000
 let timer: ReturnType<typeof setInterval> | undefined
 /** Exits that were entered ahead of time come due. */
-function _startHoBalAutoRefresh() {
+function keepRedrawing() {
   timer ??= setInterval(() => {
     const box = document.getElementById(BOX)
     if (box?.childElementCount && !box.contains(document.activeElement)) redraw()
@@ -437,7 +436,7 @@ function _startHoBalAutoRefresh() {
 }
 
 export async function open() {
-  _startHoBalAutoRefresh()
+  keepRedrawing()
   takeOthers()
   await Promise.all([openSheets(), loadWeekSheets(), loadBalanceSettings()])
 }
@@ -445,5 +444,5 @@ export async function open() {
 publish({
   renderHoBalanceCards: redraw,
   _scheduleHoBalRerender: redraw,
-  _startHoBalAutoRefresh,
+  _startHoBalAutoRefresh: keepRedrawing,
 })

@@ -10,7 +10,7 @@ import { takeBackMessages } from '#components/toast'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import type { ExtraBales } from '#records/production-stages'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { balesOf, wholeNumber } from '#sanxuat/bales/core/bales'
+import { balesOf, wholeNumber, usualBaleType } from '#sanxuat/bales/core/bales'
 import { heldOf, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
 import { lotCode } from '#sanxuat/lots/core/finished-lots'
 import { hasLeft, splitKey, withoutShift } from '#sanxuat/bales/core/tank-balance'
@@ -28,16 +28,7 @@ import { publish } from '#utils/modules'
 import { showShortDay, thisMoment } from '#utils/dates'
 import { notify } from '#utils/notify'
 import { sum } from '#utils/numbers'
-import {
-  defaultBaleType,
-  balanceSettings,
-  shiftGroupsOf,
-  tankChanged,
-  tankName,
-  tankOf,
-  tanksOfWeek,
-  tooManyBales,
-} from './day-tanks'
+import { balanceSettings, shiftGroupsOf, tankChanged, tankName, tankOf, tanksOfWeek, tooManyBales } from './day-tanks'
 import { changed } from '#utils/news'
 
 const place = (id: string) => doc(db, PRODUCTION_BATCHES, id)
@@ -264,7 +255,7 @@ export const placeOfLine = (lines: readonly ExtraBales[], line: ExtraBales, at: 
 const turns = new Map<string, Promise<unknown>>()
 
 /** The change is made on the list as it is stored at that moment. */
-function _saveHoExtraArr(
+function saveExtraBales(
   id: string,
   change: (lines: ExtraBales[]) => ExtraBales[],
   cells?: LateSheets['cells'],
@@ -299,7 +290,7 @@ async function changeLine(id: string, line: ExtraBales, at: number, change: Part
   let [known, next]: (ExtraBales | undefined)[] = [line]
   const batch = tankOf(id)
   const cells = extraCell(batch ? tankName(batch) : '', id, line, at, change)
-  const saved = await _saveHoExtraArr(
+  const saved = await saveExtraBales(
     id,
     (lines) => {
       known = lineNow(id, line)
@@ -320,7 +311,7 @@ export async function addHoExtra(id: string) {
   if (!mayCount()) return
   const { groups } = shiftGroupsOf(tanksOfWeek()[id] ?? { thungs: {}, muongThung: {} })
   const key = groups.filter(({ day }) => day === processing.date).at(-1)?.key ?? groups.at(-1)?.key ?? ''
-  await _saveHoExtraArr(id, (lines) => [...lines, { key, baleTypeId: '', count: 0, ...countedNow() }])
+  await saveExtraBales(id, (lines) => [...lines, { key, baleTypeId: '', count: 0, ...countedNow() }])
 }
 
 export type ExtraField = 'key' | 'grade' | 'baleTypeId' | 'count'
@@ -381,7 +372,7 @@ export async function saveHoChot(id: string, close: boolean) {
   const out = Object.values(tank?.thungs ?? {}).filter((trolley) => hasLeft(trolley, '')).length
   const early = `⚠ Hồ mới ra lò ${out}/${expected} thùng, chưa đủ.\nVẫn CHỐT cân đối hồ này?`
   if (out < expected && !(await showConfirm(early))) return
-  const type = batch.baleTypeId ? undefined : defaultBaleType(balanceSettings.baleTypes)
+  const type = batch.baleTypeId ? undefined : usualBaleType(balanceSettings.baleTypes)
   if (!batch.baleTypeId && !type)
     return notify('Chưa có danh mục loại bành — vào Quản Trị khai báo trước khi chốt hồ.', 'error')
   const fields = {

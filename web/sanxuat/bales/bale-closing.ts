@@ -113,7 +113,7 @@ function compartmentsOf(day: string): CountedPlace[] | undefined {
 }
 
 /** Undefined while something is being read: half a day would look complete. */
-function _bcEval(day: string, pressed: Pressed = new Map()): ClosingOfDay | undefined {
+function closingNow(day: string, pressed: Pressed = new Map()): ClosingOfDay | undefined {
   const line = lineHere()
   if (!line || !liveLists.batches?.loaded || !liveLists.records?.loaded || !sheetsRead() || !weekRead())
     return undefined
@@ -160,7 +160,7 @@ async function readState(id: string): Promise<State | undefined> {
   }
 }
 
-function _bcLoad(day: string, again = false): Promise<State | undefined> {
+function loadClosing(day: string, again = false): Promise<State | undefined> {
   const id = idOf(day)
   const known = states.get(id)
   if (known && !again && Date.now() - known.at < MAX_AGE_MS) return Promise.resolve(known)
@@ -177,7 +177,7 @@ const storedOf = (day: string) => {
 /** Changes from elsewhere that the page does not show yet: what it sees is old. */
 const isBehind = () => [liveLists.batches, liveLists.records, liveLists.batchSheets].some((list) => list?.waiting)
 
-async function _bcSync(day: string, closing: ClosingOfDay) {
+async function storeClosing(day: string, closing: ClosingOfDay) {
   const [id, group] = [idOf(day), groupHere()]
   if (!states.has(id) || !group || writing.has(id) || isBehind() || !SxPerm.can('mes', 'edit', 'epbanh')) return
   if (!closingChanges(storedOf(day), closing, countedNow())) return
@@ -193,7 +193,7 @@ async function _bcSync(day: string, closing: ClosingOfDay) {
   writing.add(id) // without a network the write waits: no second one meanwhile
   try {
     const isSame = (await takeStored()) && idOf(day) === id && groupHere() === group
-    const sure = isSame && _bcEval(day)
+    const sure = isSame && closingNow(day)
     const changes = sure && closingChanges(storedOf(day), sure, countedNow())
     if (!changes) return redraw()
     const shifts = Object.entries(changes.shifts)
@@ -229,12 +229,12 @@ async function _bcSync(day: string, closing: ClosingOfDay) {
 }
 
 /** The bales of these shifts ("2026-02-14|SX-1") were counted anew: closed ones note it in their history. */
-async function _bcGhiSuaSauChot(keys: readonly string[]) {
+async function noteCorrections(keys: readonly string[]) {
   const group = groupHere()
   const { luc, boi } = countedNow()
   for (const khoa of group ? keys : []) {
     const { day, code } = splitKey(khoa)
-    if (!day || !(await _bcLoad(day))?.banhChot?.[group]?.[code]?.banhDaChot) continue
+    if (!day || !(await loadClosing(day))?.banhChot?.[group]?.[code]?.banhDaChot) continue
     const entry = { hanh: 'sua_sau_du', khoa, luc, boi }
     await setDoc(
       doc(db, SHIFT_SCHEDULES, idOf(day)),
@@ -244,12 +244,12 @@ async function _bcGhiSuaSauChot(keys: readonly string[]) {
   }
 }
 
-onChanged('countedBales', _bcGhiSuaSauChot)
+onChanged('countedBales', noteCorrections)
 
 /** Reads and writes what is due; runs with each drawing. */
 function keepUp(day: string, closing: ClosingOfDay | undefined) {
-  if (Date.now() - (asked.get(idOf(day)) ?? 0) > MAX_AGE_MS) void _bcLoad(day, true)
-  else if (closing) void _bcSync(day, closing)
+  if (Date.now() - (asked.get(idOf(day)) ?? 0) > MAX_AGE_MS) void loadClosing(day, true)
+  else if (closing) void storeClosing(day, closing)
 }
 
 // ---- the strip
@@ -292,9 +292,9 @@ let timer: ReturnType<typeof setInterval> | undefined
 /** The day in view and the one before. */
 function keepUpDays(day: string) {
   const pressed: Pressed = new Map()
-  const closing = _bcEval(day, pressed)
+  const closing = closingNow(day, pressed)
   keepUp(day, closing)
-  keepUp(addDays(day, -1), _bcEval(addDays(day, -1), pressed))
+  keepUp(addDays(day, -1), closingNow(addDays(day, -1), pressed))
   return closing
 }
 
@@ -343,4 +343,4 @@ function strip() {
 
 show(STRIP, strip)
 
-publish({ _bcEval, _bcRender: redraw, _bcGhiSuaSauChot })
+publish({ _bcEval: closingNow, _bcRender: redraw, _bcGhiSuaSauChot: noteCorrections })

@@ -45,7 +45,7 @@ export const tanksFailed = () => weekFailed() || !!sheetsProblem() || plansFaile
 const others = new Map<string, ProductionBatch | null>()
 const reading = new Set<string>()
 
-async function _hoLoadMissingBatch(id: string, again = false): Promise<void> {
+async function loadBatch(id: string, again = false): Promise<void> {
   if (!id || reading.has(id) || (others.has(id) && !again)) return
   reading.add(id)
   try {
@@ -64,12 +64,12 @@ export function tankOf(id: string): ProductionBatch | null | undefined {
   const listed = batches.find((batch) => batch.id === id)
   if (listed) return listed
   const other = others.get(id)
-  if (other === undefined) void _hoLoadMissingBatch(id)
+  if (other === undefined) void loadBatch(id)
   return other?.deletedAt ? null : other
 }
 
 /** The page's list follows its own writes; a batch beside it is read again. */
-export const tankChanged = (id: string) => (others.has(id) ? _hoLoadMissingBatch(id, true) : undefined)
+export const tankChanged = (id: string) => (others.has(id) ? loadBatch(id, true) : undefined)
 
 export const tankName = ({ id, batchNo }: Pick<ProductionBatch, 'id' | 'batchNo'>) => batchNo || `#${id.slice(0, 6)}`
 
@@ -80,7 +80,7 @@ const fed = new Map<string, Fed>()
 const asked = new Set<string>()
 onChanged('tanks', () => fed.clear())
 
-async function _hoLoadTankDry(id: string): Promise<void> {
+async function loadDryKgOfTank(id: string): Promise<void> {
   if (!id || fed.has(id) || asked.has(id)) return
   asked.add(id)
   try {
@@ -98,7 +98,7 @@ async function _hoLoadTankDry(id: string): Promise<void> {
 /** Undefined until it is read. */
 function fedBy({ sourceTankId }: Pick<ProductionBatch, 'sourceTankId'>): Fed | undefined {
   if (!sourceTankId) return undefined
-  if (!fed.has(sourceTankId)) void _hoLoadTankDry(sourceTankId)
+  if (!fed.has(sourceTankId)) void loadDryKgOfTank(sourceTankId)
   return fed.get(sourceTankId)
 }
 
@@ -106,7 +106,7 @@ function fedBy({ sourceTankId }: Pick<ProductionBatch, 'sourceTankId'>): Fed | u
 export const isUntraced = (batch: Pick<ProductionBatch, 'sourceTankId'>) => !!fedBy(batch)?.noTrace
 
 /** Kilograms; 0 until it is known. */
-function _hoTankDry({ sourceTankId }: Pick<ProductionBatch, 'sourceTankId'>): number {
+function dryKgOfTank({ sourceTankId }: Pick<ProductionBatch, 'sourceTankId'>): number {
   if (!sourceTankId) return 0
   const today = mesTankData.find(({ id }) => id === sourceTankId)
   if (today) return readNumber(today.totalDryWeight) ?? 0
@@ -115,7 +115,7 @@ function _hoTankDry({ sourceTankId }: Pick<ProductionBatch, 'sourceTankId'>): nu
 }
 
 export const dryShareOfTank = (batch: ProductionBatch, chosen: Record<number, boolean | undefined>) =>
-  dryShare(batch, chosen, _hoTankDry(batch))
+  dryShare(batch, chosen, dryKgOfTank(batch))
 
 // ---- settings
 
@@ -140,14 +140,12 @@ export async function loadBalanceSettings(): Promise<void> {
   redraw()
 }
 
-export const defaultBaleType = usualBaleType
-
 export const baleWeightOf = (id: string | undefined) =>
   readNumber(catalogs.baleTypes.find((type) => type.id === id)?.baleWeight) ?? 0
 
 /** Kilograms of all that was pressed. */
 export function pressedWeight({ baleTypeId, hoBanhExtra = [], ...batch }: ProductionBatch) {
-  const own = baleTypeId || defaultBaleType(balanceSettings.baleTypes)?.id
+  const own = baleTypeId || usualBaleType(balanceSettings.baleTypes)?.id
   return hoBanhExtra.reduce(
     (sum, { count, baleTypeId: type }) => sum + wholeNumber(count) * baleWeightOf(type || own),
     balesOf(batch) * baleWeightOf(own),
@@ -171,13 +169,13 @@ export const goToDay = (day: string) => (day ? onMESDateChange(day) : undefined)
 
 publish({
   _computeHoThung: trolleysInTanks,
-  _hoLoadMissingBatch,
-  _hoLoadTankDry,
-  _hoTankDry,
+  _hoLoadMissingBatch: loadBatch,
+  _hoLoadTankDry: loadDryKgOfTank,
+  _hoTankDry: dryKgOfTank,
   _hoQuyKhoInfo: dryShareOfTank,
   _hoBalCfg: balanceSettings,
   _loadHoBalCfg: loadBalanceSettings,
-  _defaultBT: defaultBaleType,
+  _defaultBT: usualBaleType,
   _baleWeightOf: baleWeightOf,
   _hoGoToDay: goToDay,
 })

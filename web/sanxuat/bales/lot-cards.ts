@@ -59,14 +59,14 @@ export async function openLotCards() {
   })
 }
 
-function _hoLotToggleHo(key: string, tank: string, on: boolean) {
+function tickTank(key: string, tank: string, on: boolean) {
   const { without } = choiceOf(key)
   if (on) without.delete(tank)
   else without.add(tank)
   redraw()
 }
 
-function _hoLotSelAll(key: string, on: boolean) {
+function tickAllTanks(key: string, on: boolean) {
   const tanks = groupsHere().get(key)?.hos ?? []
   choiceOf(key).without = new Set(on ? [] : tanks.map(({ id }) => id))
   redraw()
@@ -103,7 +103,7 @@ function tankEntry(group: PackingGroup, tank: PackedTank) {
       class="form-check-input"
       .checked=${ticked}
       ?disabled=${!remain || !mayPack()}
-      @change=${({ target }: Event) => _hoLotToggleHo(group.key, id, (target as HTMLInputElement).checked)}
+      @change=${({ target }: Event) => tickTank(group.key, id, (target as HTMLInputElement).checked)}
     />
     ${closed ? '🔒 ' : ''}${name}
     ${isFromEarlierDay(tank) ? html`<small class="text-secondary">(${showShortDay(date)})</small>` : nothing}
@@ -237,10 +237,10 @@ function cardView(group: PackingGroup) {
         ${hos.filter((tank) => !isDone(tank)).map((tank) => tankEntry(group, tank))}
         ${
           mayPack() && hos.filter((tank) => tank.remain > 0).length > 1
-            ? html`<button type="button" class="btn btn-link btn-sm" @click=${() => _hoLotSelAll(key, true)}>
+            ? html`<button type="button" class="btn btn-link btn-sm" @click=${() => tickAllTanks(key, true)}>
                   Chọn hết
                 </button>
-                <button type="button" class="btn btn-link btn-sm" @click=${() => _hoLotSelAll(key, false)}>
+                <button type="button" class="btn btn-link btn-sm" @click=${() => tickAllTanks(key, false)}>
                   Bỏ chọn hết
                 </button>`
             : nothing
@@ -278,4 +278,4 @@ export function lotCards() {
   ${packedTanks(done.flatMap((group) => group.hos.map((tank) => ({ group, tank }))))}`
 }
 
-publish({ _hoLotToggleHo, _hoLotSelAll })
+publish({ _hoLotToggleHo: tickTank, _hoLotSelAll: tickAllTanks })

@@ -42,15 +42,15 @@ import {
 /** By group. */
 const rowsOf = new Map<string, MappingRow[]>()
 /** Also older tanks that still have bales. */
-let _lmCarry = true
+let withEarlierTanks = true
 
-const _lmRows_ = (key: string): readonly MappingRow[] => rowsOf.get(key) ?? []
+const mappingRows = (key: string): readonly MappingRow[] => rowsOf.get(key) ?? []
 
 /** The latex that is pressed on the day in view coagulated the day before. */
-function _lmBuild() {
+function packingGroups() {
   const day = coagulationDay()
   const found = groupsHere(
-    (tank) => !day || tank.date === day || (_lmCarry && isFromEarlierDay(tank) && tank.remain > 0),
+    (tank) => !day || tank.date === day || (withEarlierTanks && isFromEarlierDay(tank) && tank.remain > 0),
   )
   const keys = [...found.values()].filter(({ remain }) => remain > 0).map(({ key }) => key)
   return { keys: keys.sort(), groups: Object.fromEntries(found) }
@@ -69,7 +69,7 @@ function yearsOfNumbers(group: PackingGroup, rows: readonly MappingRow[]) {
 }
 
 function targetsOf(group: PackingGroup): GroupTargets {
-  const years = yearsOfNumbers(group, _lmRows_(group.key))
+  const years = yearsOfNumbers(group, mappingRows(group.key))
   const isTakenHere = (number: string) => isTaken(group, number, years.get(plainNumber(number)))
   try {
     const { cap, suffix, incompletesAll, perPkg, pkgPerLot } = planAutoLots({
@@ -90,24 +90,24 @@ function targetsOf(group: PackingGroup): GroupTargets {
 const takenBy = ({ from }: MappedLot): TakenBales[] =>
   from.map(({ hoId, banh }) => ({ tank: hoId, bales: wholeNumber(banh) }))
 
-const groupOf = (key: string): PackingGroup | undefined => _lmBuild().groups[key]
+const groupOf = (key: string): PackingGroup | undefined => packingGroups().groups[key]
 
-function _lmMaxFor(key: string, at: number): number {
+function mostForRow(key: string, at: number): number {
   const group = groupOf(key)
-  return group ? rowLimit(group, _lmRows_(key), at, targetsOf(group)) : 0
+  return group ? rowLimit(group, mappingRows(key), at, targetsOf(group)) : 0
 }
 
-function _lmSet(key: string, at: number, field: keyof MappingRow, value: string) {
+function changeRow(key: string, at: number, field: keyof MappingRow, value: string) {
   const group = groupOf(key)
-  if (group) rowsOf.set(key, rowsWith(group, _lmRows_(key), at, field, value, targetsOf(group)))
+  if (group) rowsOf.set(key, rowsWith(group, mappingRows(key), at, field, value, targetsOf(group)))
   redraw()
 }
 
 /** Goes on where the last row ended: in its lot while there is room, with the next tank that has bales. */
-function _lmAddRow(key: string) {
+function addRow(key: string) {
   const group = groupOf(key)
   if (!group) return
-  const rows = [..._lmRows_(key)]
+  const rows = [...mappingRows(key)]
   const targets = targetsOf(group)
   const before = rows.at(-1)
   const fresh = { lot: 'new', num: '', hoId: '', banh: '', wrapTypeId: '', palletTypeId: '' }
@@ -133,7 +133,7 @@ function _lmAddRow(key: string) {
 function removeRow(key: string, at: number) {
   rowsOf.set(
     key,
-    _lmRows_(key).filter((_, place) => place !== at),
+    mappingRows(key).filter((_, place) => place !== at),
   )
   redraw()
 }
@@ -142,17 +142,17 @@ const validRows = (group: PackingGroup, rows: readonly MappingRow[], targets: Lo
   rows.filter((_, at) => !rowProblem(group, rows, at, targets))
 
 /** Packs the rows that can be packed; the others stay. */
-async function _lmChot(key: string, tell?: TellProgress) {
+async function packRows(key: string, tell?: TellProgress) {
   const group = groupOf(key)
   if (!group) return
-  const valid = validRows(group, _lmRows_(key), targetsOf(group))
+  const valid = validRows(group, mappingRows(key), targetsOf(group))
   const lots = mappedLots(valid)
   if (!lots.length) return
   const from = lots.flatMap(takenBy)
   if (!(await packBales(group, from, { rows: lots, tell }))) return
   rowsOf.set(
     key,
-    _lmRows_(key).filter((row) => !valid.includes(row)),
+    mappingRows(key).filter((row) => !valid.includes(row)),
   )
   redraw()
 }
@@ -170,7 +170,7 @@ function rowView(group: PackingGroup, rows: readonly MappingRow[], at: number, t
     .slice(0, at)
     .reduce((sum, one) => sum + (one.lot === lot && one.num === num ? wholeNumber(one.banh) : 0), inside)
   const set = (field: keyof MappingRow) => (event: Event) =>
-    _lmSet(key, at, field, (event.target as HTMLInputElement).value)
+    changeRow(key, at, field, (event.target as HTMLInputElement).value)
   const pick = (label: string, field: keyof MappingRow, options: unknown) =>
     html`<select class="form-select form-select-sm" aria-label=${label} @change=${set(field)}>
       ${options}
@@ -232,7 +232,7 @@ function rowView(group: PackingGroup, rows: readonly MappingRow[], at: number, t
         @change=${(event: Event) => {
           set('banh')(event)
           const field = event.target as HTMLInputElement
-          field.value = _lmRows_(key)[at]?.banh ?? '' // as it was cut down
+          field.value = mappingRows(key)[at]?.banh ?? '' // as it was cut down
         }}
       />
     </td>
@@ -258,7 +258,7 @@ const heads = ['① Lô vào kiện', '② Lấy bành từ hồ', '③ Bành v�
 function block(group: PackingGroup) {
   const { key, remain } = group
   const targets = targetsOf(group)
-  const rows = _lmRows_(key)
+  const rows = mappingRows(key)
   const left = remain - rows.reduce((sum, { banh }) => sum + wholeNumber(banh), 0)
   const colour = left > 0 ? 'text-success' : left < 0 ? 'text-danger' : 'text-secondary'
   return html`<section class="card" style=${gradeEdge(group)} data-group=${key}>
@@ -301,31 +301,29 @@ function rowsView(group: PackingGroup, rows: readonly MappingRow[], targets: Gro
     ${
       mayPack()
         ? html`<div class="card-footer k-bar align-items-center" data-write>
-            <button type="button" class="btn btn-outline-secondary" @click=${() => _lmAddRow(key)}>
-              + Thêm dòng lô
-            </button>
+            <button type="button" class="btn btn-outline-secondary" @click=${() => addRow(key)}>+ Thêm dòng lô</button>
             <span class="k-push">Hợp lệ: ${valid}/${rows.length} dòng</span>
-            ${packButton(key, `🔒 Chốt ${valid} lô`, (tell) => _lmChot(key, tell), !tanksRead() || !valid || left < 0)}
+            ${packButton(key, `🔒 Chốt ${valid} lô`, (tell) => packRows(key, tell), !tanksRead() || !valid || left < 0)}
           </div>`
         : nothing
     }`
 }
 
-function _lmSetCarry(on: boolean) {
-  _lmCarry = on
+function showEarlierTanks(on: boolean) {
+  withEarlierTanks = on
   redraw()
 }
 
 export function lotMapping() {
-  const { keys, groups } = _lmBuild()
+  const { keys, groups } = packingGroups()
   return html`<div class="k-bar align-items-center">
       <span>📅 Hồ tạo đông ngày <b>${showDay(coagulationDay()) || '—'}</b></span>
       <label>
         <input
           type="checkbox"
           class="form-check-input"
-          .checked=${_lmCarry}
-          @change=${({ target }: Event) => _lmSetCarry((target as HTMLInputElement).checked)}
+          .checked=${withEarlierTanks}
+          @change=${({ target }: Event) => showEarlierTanks((target as HTMLInputElement).checked)}
         />
         Hiện cả hồ ngày trước còn bành chưa xếp
       </label>
@@ -343,4 +341,12 @@ export function lotMapping() {
     }`
 }
 
-publish({ _lmBuild, _lmRows_, _lmAddRow, _lmSet, _lmMaxFor, _lmChot, _lmSetCarry })
+publish({
+  _lmBuild: packingGroups,
+  _lmRows_: mappingRows,
+  _lmAddRow: addRow,
+  _lmSet: changeRow,
+  _lmMaxFor: mostForRow,
+  _lmChot: packRows,
+  _lmSetCarry: showEarlierTanks,
+})

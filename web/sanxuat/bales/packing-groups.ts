@@ -36,8 +36,8 @@ import { addDays, thisYear } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/page/leaving'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
+import { usualBaleType } from '#sanxuat/bales/core/bales'
 import {
-  defaultBaleType,
   balanceSettings,
   loadBalanceSettings,
   shiftGroupsOf,
@@ -54,7 +54,7 @@ export const mayPack = () => SxPerm.can('donggoi', 'create')
 function tanksInWork(): TankInWork[] {
   return Object.entries(tanksOfWeek()).flatMap(([id, tank]) => {
     const found = tankOf(id)
-    const batch = found && { ...found, baleTypeId: found.baleTypeId || defaultBaleType(balanceSettings.baleTypes)?.id }
+    const batch = found && { ...found, baleTypeId: found.baleTypeId || usualBaleType(balanceSettings.baleTypes)?.id }
     const out = Object.values(tank.thungs).filter((trolley) => hasLeft(trolley, processing.date)).length
     return batch ? [{ batch, tank, name: tankName(batch), out, isUntraced: () => isUntraced(batch) }] : []
   })

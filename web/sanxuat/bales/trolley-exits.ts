@@ -33,7 +33,7 @@ export const expectedShifts = (line: string, day: string) =>
   day ? shiftsEndingOn(shiftsNow(line, addDays(day, -1)) ?? [], shiftsNow(line, day) ?? []) : []
 
 /** By the run of the oven: its day, lighting and the exit, in minutes of the day. */
-function _exitShiftInfo(
+function shiftOfExit(
   line: string,
   anchorDay: number,
   ovenStart: number | null,
@@ -46,8 +46,8 @@ function _exitShiftInfo(
 }
 
 /** The production day of an exit; '' for none. */
-export function productionDayOfExitShift(...exit: Parameters<typeof _exitShiftInfo>): string | undefined {
-  const shift = _exitShiftInfo(...exit)
+export function productionDayOfExitShift(...exit: Parameters<typeof shiftOfExit>): string | undefined {
+  const shift = shiftOfExit(...exit)
   return shift === null ? '' : shift?.date
 }
 
@@ -55,7 +55,7 @@ export function productionDayOfExitShift(...exit: Parameters<typeof _exitShiftIn
  * By the latex in the trolley: `day` is that of the exit. Without it, it left the first time that the clock showed this
  * after the first shift had begun to roll the latex.
  */
-function _hoExitInfo(
+function exitOfTrolley(
   line: string,
   coagulated: string,
   time: string,
@@ -72,4 +72,9 @@ function _hoExitInfo(
   return pressedBy({ dc: line, raLoAbs: onOrAfter(minute, start) * 60 })
 }
 
-publish({ _exitShiftInfo, _exitShiftDate: productionDayOfExitShift, _hoExitInfo, _hoLoadCrew: shiftsOfLine })
+publish({
+  _exitShiftInfo: shiftOfExit,
+  _exitShiftDate: productionDayOfExitShift,
+  _hoExitInfo: exitOfTrolley,
+  _hoLoadCrew: shiftsOfLine,
+})

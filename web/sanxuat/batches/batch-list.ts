@@ -7,6 +7,7 @@ import { formOpen, isBatchStage, showStage } from '#sanxuat/processing/stage-in-
 import { SanxuatFactories } from '#sanxuat/page'
 import { SanxuatStages } from '#sanxuat/stages'
 import { collection, db, limit, onSnapshot, orderBy, query, Timestamp, where } from '#utils/db'
+import { batchDay } from '#sanxuat/rolling/core/troughs'
 import { addDays, dayOf, instantOf, showDay, today } from '#utils/dates'
 import { ExportService } from '#utils/papers/export-service'
 import { whenIdle } from '#utils/page/idle'
@@ -199,9 +200,6 @@ function followOlder(list: LiveList) {
 
 // ---- what of it is shown
 
-/** Texts in their older forms, and times as Vietnam's day. */
-export const dayOfBatch = ({ date, createdAt }: Pick<ProductionBatch, 'date' | 'createdAt'>) => dayOf(date ?? createdAt)
-
 export function filteredBatches(): ProductionBatch[] {
   const found = BatchProcessor.filterBatches(batches, {
     factoryId: factory(),
@@ -215,7 +213,7 @@ export function filteredBatches(): ProductionBatch[] {
   const [from, to] = [typed('batchDateFrom'), typed('batchDateTo')]
   if (!from && !to) return found
   return found.filter((batch) => {
-    const day = dayOfBatch(batch)
+    const day = batchDay(batch)
     return !!day && (!from || day >= from) && (!to || day <= to)
   })
 }

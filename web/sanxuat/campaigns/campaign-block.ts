@@ -16,7 +16,7 @@ import { DAY_MINUTES, dayNumber, dayOfNumber, timeAfter } from '#sanxuat/core/cl
 import { readingStart } from '#sanxuat/drying/core/oven-log'
 import { campaignLabel, compartmentKey, dryingTrolleys, mainCampaign } from '#sanxuat/lines/core/line-days'
 import { productionShifts } from '#sanxuat/shifts/shift-plans'
-import { ovenCapacity } from '#sanxuat/drying/drying-block'
+import { ovenCapacity, ovenPlace } from '#sanxuat/drying/drying-block'
 import { besideEntries, dayEntries } from '#sanxuat/processing/day-entries'
 import { daySheets } from '#sanxuat/processing/day-sheets'
 import { processing } from '#sanxuat/processing/processing-state'
@@ -52,8 +52,6 @@ export function mainCampaigns(line: string): LineRecord[] {
 }
 
 // ---- what is typed
-
-export const ovenPlace = (line: string) => `oven|${line}`
 
 /** Exits and entries by trolley, the oven and its changes, the parameters of each campaign. */
 export const typed = dayEntries('campaigns', 'Gia công & sấy', {

@@ -10,11 +10,11 @@ import { entryTable, shiftChip } from '#sanxuat/processing/entry-table'
 import { processing } from '#sanxuat/processing/processing-state'
 import { mayAt } from '#sanxuat/processing/card-items'
 import { minutesOf, showDay, showShortDay } from '#utils/dates'
+import { ovenPlace } from '#sanxuat/drying/drying-block'
 import {
   changeRows,
   isOfDay,
   logRows,
-  ovenPlace,
   ovenTimeFields,
   planOf,
   shownOven,

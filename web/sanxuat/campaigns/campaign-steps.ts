@@ -9,13 +9,13 @@ import { newPlace } from '#sanxuat/processing/day-entries'
 import { processing } from '#sanxuat/processing/processing-state'
 import { showDay, showShortDay } from '#utils/dates'
 import { notify } from '#utils/notify'
+import { ovenPlace } from '#sanxuat/drying/drying-block'
 import {
   campaignDraft,
   isOfDay,
   logRows,
   openCampaigns,
   ovenNow,
-  ovenPlace,
   ovenTimeFields,
   planOf,
   type CampaignRow,

@@ -6,7 +6,7 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import type { ExtraBales } from '#records/production-stages'
-import { type CompartmentBales, compartmentBales, wholeNumber } from '#sanxuat/bales/core/bales'
+import { type CompartmentBales, compartmentBales, wholeNumber, usualBaleType } from '#sanxuat/bales/core/bales'
 import { type CountedShift, countedShifts } from '#sanxuat/campaigns/core/campaign-clock'
 import { compartmentTrolleys } from '#sanxuat/compartments/core/compartment-trolleys'
 import { compartmentKey } from '#sanxuat/lines/core/line-days'
@@ -14,7 +14,7 @@ import { shiftKey, splitKey } from '#sanxuat/bales/core/tank-balance'
 import { SxPerm } from '#sanxuat/perm'
 import { productionShiftsNow, readShiftsAgain } from '#sanxuat/shifts/shift-plans'
 import { countedNow } from '#sanxuat/timeline'
-import { baleWeightOf, defaultBaleType, balanceSettings, tooHeavy } from '#sanxuat/bales/day-tanks'
+import { baleWeightOf, balanceSettings, tooHeavy } from '#sanxuat/bales/day-tanks'
 import {
   balesIn,
   followLine,
@@ -169,7 +169,7 @@ const TOO_MANY = 3
 function tooMany(key: string, shift: string, bales: number) {
   const campaigns = campaignsOfCompartment(key)
   const { ca, bt } = compartmentBales(campaigns)
-  const weight = baleWeightOf(bt || defaultBaleType(balanceSettings.baleTypes)?.id)
+  const weight = baleWeightOf(bt || usualBaleType(balanceSettings.baleTypes)?.id)
   const { day, code } = splitKey(shift)
   const times = shiftsOfDay(day)?.find((one) => one.code === code)
   const out = times

@@ -6,7 +6,13 @@ import type { Tank } from '#records/blending'
 import { gradeKey } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
-import { allPackLines, balesByTrolley, type PackLine, type PackSettings } from '#sanxuat/bales/core/bales'
+import {
+  allPackLines,
+  balesByTrolley,
+  type PackLine,
+  type PackSettings,
+  usualBaleType,
+} from '#sanxuat/bales/core/bales'
 import { balesByGrade, type GradeBales } from '#sanxuat/compartments/core/coagulum-balance'
 import {
   type CompartmentTrolley,
@@ -22,7 +28,7 @@ import { planAutoLots } from '#sanxuat/lots/lots'
 import { isSlip } from '#sanxuat/core/surplus'
 import { SxPerm } from '#sanxuat/perm'
 import { isTaken, makeLots, type TellProgress } from '#sanxuat/bales/packing-groups'
-import { baleWeightOf, defaultBaleType, balanceSettings } from '#sanxuat/bales/day-tanks'
+import { baleWeightOf, balanceSettings } from '#sanxuat/bales/day-tanks'
 import { thisMoment } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, query, serverTimestamp, type Transaction, where } from '#utils/db'
 import { modules } from '#utils/modules'
@@ -119,7 +125,7 @@ export const sourceOfCompartment = (key: string) =>
 
 export const productOf = (campaigns: readonly LineRecord[]) => mainCampaign(campaigns)?.product ?? ''
 const usualType = (campaigns: readonly LineRecord[]) =>
-  mainCampaign(campaigns)?.baleTypeId || defaultBaleType(balanceSettings.baleTypes)?.id || ''
+  mainCampaign(campaigns)?.baleTypeId || usualBaleType(balanceSettings.baleTypes)?.id || ''
 
 const digits = (text: string | null) => (text && /^\d+$/.test(text) ? text : null)
 

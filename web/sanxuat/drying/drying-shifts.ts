@@ -27,7 +27,7 @@ export async function resolveTrolleyShifts() {
   try {
     await loadFormPlans(day)
     unread = false
-    _resolveAllTrolleyShifts()
+    resolveAllShifts()
   } catch (error) {
     console.warn('[lịch ca]', error)
     unread = true
@@ -75,7 +75,7 @@ export function resolveShift(row: DryingRow, direction: Direction, entered = fal
 }
 
 /** After another plan was loaded. Shifts that were chosen by hand stay. */
-function _resolveAllTrolleyShifts() {
+function resolveAllShifts() {
   for (const row of dryingRows())
     for (const direction of ['in', 'out'] as const) {
       const shift = direction === 'in' ? row.shiftIn : row.shiftOut
@@ -170,7 +170,7 @@ export const tellRefused = (refusals: readonly string[]) => {
 
 publish({
   _ensureScheduleThenResolveTrolleys: resolveTrolleyShifts,
-  _resolveAllTrolleyShifts,
+  _resolveAllTrolleyShifts: resolveAllShifts,
   getUserAllowedDCLines,
   canUserAccessLineRecord,
   _deriveSayShiftFromTrolleys: shiftsOfDrying,

@@ -64,7 +64,7 @@ export async function generateTempTimeSlots() {
 export const wrongTemperatureRows = () => temperatureProblem(ovenLog.rows)
 
 /** Says the first problem of the log. */
-function _validateTempRanges() {
+function temperaturesAreRight() {
   const { message } = wrongTemperatureRows()
   if (message) notify(message, 'warning')
   return !message
@@ -145,7 +145,7 @@ export function ovenSummary(): string[] {
 
 publish({
   generateTempTimeSlots,
-  _validateTempRanges,
+  _validateTempRanges: temperaturesAreRight,
   autoFillEntryTimes: () => autoFillEntryTimes(),
   autoFillExitTimes,
   /** It follows from the rows at each drawing. */

@@ -174,7 +174,7 @@ function trolley(row: DryingRow, crumbed: ReadonlyMap<number, TrolleyLoad>) {
         aria-label="Nằm lại qua ngày, thùng ${trolleyNo}"
         aria-pressed=${row.overnight}
         ?disabled=${locked}
-        @click=${changingForm(() => _updateTrolleyOvernightStatus(row, !row.overnight))}
+        @click=${changingForm(() => setOvernight(row, !row.overnight))}
       >
         QN
       </button>
@@ -193,7 +193,7 @@ function trolley(row: DryingRow, crumbed: ReadonlyMap<number, TrolleyLoad>) {
   </tr>`
 }
 
-function _updateTrolleyOvernightStatus(row: DryingRow, overnight: boolean) {
+function setOvernight(row: DryingRow, overnight: boolean) {
   row.overnight = overnight
   if (row.timeOut) resolveShift(row, 'out')
 }

@@ -105,7 +105,7 @@ async function sheetsBeside(): Promise<readonly LineRecord[]> {
 }
 
 /** True when the times may be saved; else it says below them why not. */
-async function _validateCanmuTimeOverlap(): Promise<boolean> {
+async function rollingTimesFit(): Promise<boolean> {
   if (!troughsOfRows().length) return true
   banner('')
   const bad = starts().findIndex((time) => time && !isClock(time))
@@ -150,7 +150,7 @@ async function check() {
       )
     : []
   if (blocked) return `✕ Mương ${blocked.muong} đã có ở khâu ${blocked.step}: không xóa được giờ cán.`
-  return (await _validateCanmuTimeOverlap()) ? '' : '✕ Giờ cán chưa đúng, xem dưới bảng giờ cán.'
+  return (await rollingTimesFit()) ? '' : '✕ Giờ cán chưa đúng, xem dưới bảng giờ cán.'
 }
 
 // ---- the view
@@ -244,4 +244,4 @@ registerRows('canmu', {
   merged: { canmuChannels: withEnds },
 })
 
-publish({ collectCanmuMuongData, _validateCanmuTimeOverlap })
+publish({ collectCanmuMuongData, _validateCanmuTimeOverlap: rollingTimesFit })

@@ -51,7 +51,7 @@ export async function loadFinishedLots({ tuDem = false } = {}): Promise<boolean>
   void XuatKho.nap().then(redraw)
   if (tuDem && !bookRead && (await loadKeptLots())) {
     lotBookState.kept = true
-    _henDocMayChu()
+    readServerLater()
     redraw()
     return true
   }
@@ -71,7 +71,7 @@ export async function loadFinishedLots({ tuDem = false } = {}): Promise<boolean>
 }
 
 /** Reads from the server when the browser has nothing else to do. */
-function _henDocMayChu() {
+function readServerLater() {
   if (planned) return
   planned = true
   const run = async () => {

@@ -13,10 +13,8 @@ import { empty, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/fields/unless-typed'
 import type { BookRows, Indicators } from '#records/latex-workbook'
-import { showDay, weekday } from '#utils/dates'
 import { typed } from '#components/screens'
-import { tenDiemTN } from '#utils/map/reception-points'
-import { showRounded, showExact, toNumber } from './core/numbers'
+import { showExact, toNumber } from './core/numbers'
 import { gioChuan } from './core/times'
 import { addToWorkbook, findRow, mayRemove, operation, mayDo, daySync, TabLyTam, isDayUnread } from './workbook'
 
@@ -27,12 +25,6 @@ export function refuse(message: string): false {
 }
 /** The same from within a write, where what is stored at that moment speaks against it. */
 export class Refused extends Error {}
-export const dayText = showDay
-export const weekdayName = weekday
-/** A reception point as people know it. */
-export const pointLabel = tenDiemTN
-/** A table cell's number; '' for none. */
-export const tableNumber = showRounded
 
 // ---- form cells
 

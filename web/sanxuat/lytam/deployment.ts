@@ -44,7 +44,7 @@ export interface Sheet extends DeploymentSheet {
 
 const assignments = (lines: number) => Array.from({ length: lines * 2 }, () => ({ cv: '', ng: '', xl: '' }))
 
-const _pl1Rong = (day: string): Sheet => ({
+const emptySheet = (day: string): Sheet => ({
   chiThi: '',
   nguoiTK: '',
   to: SO_DONG_PC.map((lines) => ({ ten: '', noiDung: '', toTruong: '', pc: assignments(lines) })),
@@ -56,7 +56,7 @@ const _pl1Rong = (day: string): Sheet => ({
 
 /** A copy of the stored sheet to work on, with every block that the form has. */
 export function wholeSheet(stored: DeploymentSheet | null | undefined, day: string): Sheet {
-  const blank = _pl1Rong(day)
+  const blank = emptySheet(day)
   const sheet = { ...blank, ...(JSON.parse(JSON.stringify(stored ?? {})) as Partial<Sheet>) }
   const blocks = <Block extends object>(own: unknown, empty: Block[]): Block[] =>
     empty.map((block, at) => ({ ...block, ...(Array.isArray(own) ? (own[at] as Partial<Block> | undefined) : {}) }))

@@ -5,7 +5,7 @@ import { dayInAddress, partInAddress } from '#components/page/place'
 import { failure, redraw, show } from '#components/screens'
 import { newDayButton } from '#sanxuat/new-day'
 import { followDay } from '#sanxuat/reception/reception-day'
-import { weekdayName, dayText } from './cells'
+import { showDay, weekday } from '#utils/dates'
 import { moCauHinh } from './parameters'
 import {
   listenToSettings,
@@ -84,7 +84,7 @@ const syncLabel = () =>
 export const view = () =>
   html`<div class="k-bar align-items-center">
       ${dateField({ id: 'ltNgay', label: 'Ngày sản xuất', value: TabLyTam._ngay, change: chooseDay })}
-      <b id="ltNgayTxt">${weekdayName(TabLyTam._ngay)}, ${dayText(TabLyTam._ngay)}</b>
+      <b id="ltNgayTxt">${weekday(TabLyTam._ngay)}, ${showDay(TabLyTam._ngay)}</b>
       ${newDayButton(TabLyTam._ngay, since, open)}
       <span id="ltSync" class="text-secondary" role="status">${syncLabel()}</span>
       <button type="button" class="btn btn-outline-secondary k-push" @click=${moCauHinh}>⚙ Thông số QTCN</button>
@@ -108,7 +108,7 @@ function book() {
         : nothing,
       isDayUnread()
         ? html`<div class="alert alert-warning m-0" role="status">
-            Chưa có mạng, và máy này chưa có sổ ngày ${dayText(day)}: những gì người khác đã ghi chưa hiện ở đây. Vẫn
+            Chưa có mạng, và máy này chưa có sổ ngày ${showDay(day)}: những gì người khác đã ghi chưa hiện ở đây. Vẫn
             ghi thêm được.
           </div>`
         : nothing,

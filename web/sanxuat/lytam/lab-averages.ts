@@ -3,7 +3,7 @@ import { showToast } from '#components/toast'
 import { reasonOf } from '#utils/reason'
 import { FieldPath, serverTimestamp } from '#utils/db'
 import { enteredAt } from './core/lot-tests'
-import { dayText } from './cells'
+import { showDay } from '#utils/dates'
 import type { LabRun } from '#records/latex-workbook'
 import { workOf } from '#sanxuat/late-work'
 import { sampleAverages, dayFields, leftBy, OTHER_SAMPLE, sampleOf, splitSample, averagesFor } from './lab-tests'
@@ -59,7 +59,7 @@ export async function applyAverages(
 ) {
   const keys = [...new Set(samples)].filter((key): key is string => !!key && !key.startsWith(OTHER_SAMPLE))
   if (!keys.length) return
-  const title = `Kết quả kiểm nghiệm ngày ${dayText(day)}`
+  const title = `Kết quả kiểm nghiệm ngày ${showDay(day)}`
   await intoDay({ day, keys, gone }, title)
   let problem = ''
   for (const key of keys) {

@@ -32,7 +32,7 @@ const thresholds = ['xlVFA', 'xlKOH', 'dbVFA', 'dbKOH', 'vitSkimDRC', 'nh3TC'] a
 const doses = ['laurat', 'tmtd'] as const
 
 /** A cell carries the path of its value; by these paths the dialog is saved. */
-const _oCH = (path: string, value: number | null | undefined, label: string) =>
+const limitCell = (path: string, value: number | null | undefined, label: string) =>
   html`<input
     class="form-control form-control-sm text-end"
     style="width:6.5rem"
@@ -48,7 +48,7 @@ const noteOf = ({ minEx, maxEx }: Limit) =>
   minEx ? 'lớn hơn (không lấy bằng)' : maxEx ? 'nhỏ hơn (không lấy bằng)' : ''
 
 /** The limits of a set; a bound that a limit lacks cannot be given here. */
-const _bangBo = (pre: string, limits: LimitSet) =>
+const limitTable = (pre: string, limits: LimitSet) =>
   html`<div class="k-scroll">
     <table class="table table-sm k-table m-0">
       <thead>
@@ -63,7 +63,7 @@ const _bangBo = (pre: string, limits: LimitSet) =>
         ${(Object.entries(limits) as [Indicator, Limit][]).map(([key, limit]) => {
           const name = TEN_CT[key] ?? key
           const bound = (which: 'min' | 'max', label: string) =>
-            limit[which] === undefined ? nothing : _oCH(`${pre}.${key}.${which}`, limit[which], `${name} ${label}`)
+            limit[which] === undefined ? nothing : limitCell(`${pre}.${key}.${which}`, limit[which], `${name} ${label}`)
           return html`<tr>
             <td>${name}${DV_CT[key] ? ` (${DV_CT[key]})` : ''}</td>
             <td>${bound('min', 'tối thiểu')}</td>
@@ -90,12 +90,12 @@ const line = (label: unknown, cells: unknown) =>
 
 const thresholdCard = (pre: string, spec: KindParameters) =>
   html`<div class="card-body d-grid gap-2">
-    ${thresholds.map((key) => line(TEN_CH[key], _oCH(`${pre}.${key}`, spec[key], TEN_CH[key])))}
+    ${thresholds.map((key) => line(TEN_CH[key], limitCell(`${pre}.${key}`, spec[key], TEN_CH[key])))}
     ${doses.map((key) =>
       line(TEN_CH[key], [
-        _oCH(`${pre}.${key}.min`, spec[key].min, `${TEN_CH[key]} từ`),
+        limitCell(`${pre}.${key}.min`, spec[key].min, `${TEN_CH[key]} từ`),
         '–',
-        _oCH(`${pre}.${key}.max`, spec[key].max, `${TEN_CH[key]} đến`),
+        limitCell(`${pre}.${key}.max`, spec[key].max, `${TEN_CH[key]} đến`),
       ]),
     )}
   </div>`
@@ -110,9 +110,9 @@ function body() {
     ${LATEX_KINDS.map((kind) => {
       const [spec, pre] = [SPEC[kind], `SPEC.${kind}`]
       return html`<h3 class="h6 col-12 mt-3 mb-0">${tenLoai(kind)} — ${spec.qt}</h3>
-        ${card(TEN_CH.nap, _bangBo(`${pre}.nap`, spec.nap))} ${card(TEN_CH.tc, _bangBo(`${pre}.tc`, spec.tc))}
+        ${card(TEN_CH.nap, limitTable(`${pre}.nap`, spec.nap))} ${card(TEN_CH.tc, limitTable(`${pre}.tc`, spec.tc))}
         ${card('Ngưỡng xử lý & hóa chất', thresholdCard(pre, spec))}
-        ${card('TCVN 6314:2013 — điều kiện được xuất hàng', _bangBo(`TCVN6314.${kind}`, TCVN6314[kind]))}`
+        ${card('TCVN 6314:2013 — điều kiện được xuất hàng', limitTable(`TCVN6314.${kind}`, TCVN6314[kind]))}`
     })}
     <h3 class="h6 col-12 mt-3 mb-0">Quy đổi</h3>
     ${formCell('cfTyTrong', 'Tỷ trọng latex ly tâm mặc định (kg/lít)', TY_TRONG, {
@@ -123,11 +123,11 @@ function body() {
     <div class="col-12 d-grid gap-2">
       ${line(
         'Nồng độ HCl chuẩn độ NH₃ (N) — mẫu 3a10 ghi 0,1N',
-        _oCH('PTN.nHCl', PTN.nHCl, 'Nồng độ HCl chuẩn độ NH₃ (N)'),
+        limitCell('PTN.nHCl', PTN.nHCl, 'Nồng độ HCl chuẩn độ NH₃ (N)'),
       )}
       ${line(
         'Nồng độ KOH chuẩn độ chỉ số KOH (N) theo HD-QLCL-31 — để trống thì phòng KN gõ thẳng chỉ số KOH',
-        _oCH('PTN.cKOH', PTN.cKOH, 'Nồng độ KOH chuẩn độ chỉ số KOH (N)'),
+        limitCell('PTN.cKOH', PTN.cKOH, 'Nồng độ KOH chuẩn độ chỉ số KOH (N)'),
       )}
     </div>`
 }
@@ -253,4 +253,4 @@ async function khoiPhucCauHinh() {
   }
 }
 
-addToWorkbook({ moCauHinh, luuCauHinh, khoiPhucCauHinh, _bangBo })
+addToWorkbook({ moCauHinh, luuCauHinh, khoiPhucCauHinh, _bangBo: limitTable })

@@ -8,14 +8,13 @@ import type {
   TruckRow,
   WorkbookDay,
 } from '#records/latex-workbook'
-import { addDays } from '#utils/dates'
+import { addDays, showDay } from '#utils/dates'
 import { sum } from '#utils/numbers'
 import { type DaysByDate, feedMass, trucksOfNoBatch } from './core/balance'
 import { drcLo } from './core/lot-tests'
 import { transferTotals, truckTotals } from './core/masses'
 import { showRounded, toNumber } from './core/numbers'
 import { tonLo } from './core/stock'
-import { dayText } from './cells'
 import { NO_BATCH } from './parts'
 import { LATEX_KINDS, tenLoai } from './specification'
 import type { BookKey } from './workbook'
@@ -45,7 +44,7 @@ export interface Overview {
   viec: Task[]
 }
 
-function _hoKgQk(batch: FeedBatch, trucks: Iterable<TruckRow>): { kg: number; qk: EnteredAmount } {
+function massOfBatch(batch: FeedBatch, trucks: Iterable<TruckRow>): { kg: number; qk: EnteredAmount } {
   const { kg, qk } = feedMass(batch, trucks)
   return { kg: kg ?? 0, qk }
 }
@@ -66,7 +65,7 @@ export function feedTanks(days: DaysByDate, today: string): Overview {
         overview.viec.push({
           so: 'cl',
           ngay: dates,
-          text: `Ngày ${dayText(dates)} chưa có DRC mẫu ngày của ${tenLoai(kind)}`,
+          text: `Ngày ${showDay(dates)} chưa có DRC mẫu ngày của ${tenLoai(kind)}`,
         })
     for (const batch of Object.values(ho ?? {})) {
       const { ngayLT = '', tgLangGio = null } = batch
@@ -77,28 +76,28 @@ export function feedTanks(days: DaysByDate, today: string): Overview {
         hoSo: dossier,
         loai: type,
         ngayLT,
-        ..._hoKgQk(batch, Object.values(xe ?? {})),
+        ...massOfBatch(batch, Object.values(xe ?? {})),
         tgLang: tgLangGio,
       }
       const wait = (tt: string, loi = false) => overview.cho.push({ ...tank, tt, loi })
       const task = (so: BookKey, day: string, text: string) => overview.viec.push({ so, ngay: day, text })
       if (!ngayLT) {
         wait('Chưa ghi ngày ly tâm', true)
-        task('ho', dates, `Hồ ${dossier} (sổ ${dayText(dates)}) chưa ghi "Ngày ly tâm"`)
+        task('ho', dates, `Hồ ${dossier} (sổ ${showDay(dates)}) chưa ghi "Ngày ly tâm"`)
         continue
       }
-      if (ngayLT > today) wait(`Chờ ly tâm ${dayText(ngayLT)}`)
+      if (ngayLT > today) wait(`Chờ ly tâm ${showDay(ngayLT)}`)
       else if (wasMade(ngayLT, type)) {
         if (ngayLT === today) overview.dang.push({ ...tank, tt: 'Đang ly tâm hôm nay', loi: false })
         continue
       } else if (ngayLT === today) wait('Ly tâm hôm nay — chưa có bồn trung chuyển')
       else {
         const kind = tenLoai(type)
-        wait(`Quá ngày ly tâm ${dayText(ngayLT)} — chưa có bồn trung chuyển ${kind}`, true)
+        wait(`Quá ngày ly tâm ${showDay(ngayLT)} — chưa có bồn trung chuyển ${kind}`, true)
         task(
           'tc',
           ngayLT,
-          `Hồ ${dossier}: ngày ly tâm ${dayText(ngayLT)} nhưng sổ bồn trung chuyển ngày đó chưa có ${kind}`,
+          `Hồ ${dossier}: ngày ly tâm ${showDay(ngayLT)} nhưng sổ bồn trung chuyển ngày đó chưa có ${kind}`,
         )
       }
       if (tgLangGio !== null && tgLangGio < SETTLING_HOURS && ngayLT <= addDays(today, 1))

@@ -115,10 +115,10 @@ export { signedInPerson, rowStamps, signature } from '#sanxuat/late-work'
 
 /** Books without rights of their own follow those of the storage tanks; the overview those of the tab. */
 const stageOf: Partial<Record<BookKey, string>> = { nxt: 'bon', cd: 'bon', truy: 'bon' }
-const _soQ = (book: BookKey) => stageOf[book] ?? (Object.hasOwn(bookLabels, book) ? book : null)
+const stageOfBook = (book: BookKey) => stageOf[book] ?? (Object.hasOwn(bookLabels, book) ? book : null)
 /** Whose right is asked: that of the book in front, of another one, or (`true`) of the tab as a whole. */
 type Whose = boolean | BookKey
-const stage = (whose: Whose) => (whose === true ? null : _soQ(whose || TabLyTam._buoc))
+const stage = (whose: Whose) => (whose === true ? null : stageOfBook(whose || TabLyTam._buoc))
 
 const words: Record<Action, string> = { view: 'xem', create: 'nhập', edit: 'sửa', delete: 'xóa' }
 
@@ -339,8 +339,6 @@ export function listenToSettings() {
 
 // ---- choosing
 
-const _ve = redraw
-
 export function chonBuoc(book: BookKey) {
   TabLyTam._buoc = book
   forgetMessages()
@@ -357,7 +355,7 @@ export function chooseDay(day: string) {
 }
 
 addToWorkbook({
-  _ve,
+  _ve: redraw,
   chonBuoc,
   chonNgay: chooseDay,
   chan: mayOrRefuse,

@@ -57,7 +57,7 @@ function isThere() {
 }
 
 export async function exportBalance() {
-  if (worksCoagulum()) return _exportCanDoiNganExcel()
+  if (worksCoagulum()) return exportCompartments()
   if (!isThere()) return
   const { report } = balance
   if (!report?.rows.length) return notify('Chưa có dữ liệu cân đối để xuất', 'warning')
@@ -128,7 +128,7 @@ export async function exportBalance() {
   )
 }
 
-async function _exportCanDoiNganExcel() {
+async function exportCompartments() {
   if (!isThere()) return
   const { report } = balance
   if (!report?.compartments.length) return notify('Chưa có ngăn nào trong kỳ để xuất', 'warning')
@@ -195,4 +195,4 @@ async function _exportCanDoiNganExcel() {
   )
 }
 
-publish({ _exportCanDoiExcel: exportBalance, _exportCanDoiNganExcel })
+publish({ _exportCanDoiExcel: exportBalance, _exportCanDoiNganExcel: exportCompartments })

@@ -55,7 +55,7 @@ const bar = () =>
 // ---- losses
 
 /** A loss of a quarter fills it. */
-const _bar = (hh: number, colour: string) =>
+const levelBar = (hh: number, colour: string) =>
   html`<span
     class="d-none d-md-inline-block rounded overflow-hidden align-middle ms-1"
     style="width:42px;height:5px;background:var(--k-line)"
@@ -68,7 +68,7 @@ const inks = { within: 'var(--k-ok)', loss: 'var(--k-bad)', gain: 'var(--k-ca3)'
 function loss(hh: number, limit: number) {
   const colour = verdictColours[judgeLoss(hh, limit)]
   return html`<span class="text-nowrap" style="color:${inks[judgeLoss(hh, limit)]}">${lossText(hh)}</span
-    >${_bar(hh, colour)}`
+    >${levelBar(hh, colour)}`
 }
 
 // ---- by source

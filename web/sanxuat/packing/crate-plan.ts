@@ -68,7 +68,7 @@ async function readCarried(record: LineRecord) {
   const carried = carriedTrolleys(around, record.id, day, trolleyDryWeights, ofDay)
   return { carried, sheets: [...around, ...ofDay, record] }
 }
-const _crateCarryTrolleys = async (record: LineRecord) => (await readCarried(record)).carried
+const trolleysCarriedTo = async (record: LineRecord) => (await readCarried(record)).carried
 
 async function readCatalogs() {
   try {
@@ -144,7 +144,7 @@ async function readAgain() {
 const plain = (value: unknown) => (Array.isArray(value) ? value.join() : String(value ?? ''))
 
 /** Nothing while only the proposed trolleys are ticked: they would count as packed. */
-function _collectCrateAllocations(): CratePack | null {
+function chosenPack(): CratePack | null {
   const chosen = {
     baleTypeId: fieldText('crateBaleType'),
     wrapTypeId: fieldText('crateWrapType'),
@@ -177,7 +177,7 @@ function allocations(): PackingStage['crateAllocations'] {
 function collect() {
   if (!isShown()) return {}
   const before = opened.cratePack
-  const pack = _collectCrateAllocations()
+  const pack = chosenPack()
   if (!pack) return before ? { cratePack: null, crateAllocations: null } : {}
   // The lots of an unchanged selection may be packed and labelled; planned anew it would fall into others.
   const changed = (Object.keys(pack) as (keyof CratePack)[]).some((key) => plain(pack[key]) !== plain(before?.[key]))
@@ -319,4 +319,4 @@ function view() {
 onFieldChange({ crateBaleType: () => setField('paramKhoiLuongBanh', baleWeight() || '') })
 
 registerRows('baogoi', { view, load: renderCratePackUI, collect })
-publish({ _collectCrateAllocations, _crateCarryTrolleys })
+publish({ _collectCrateAllocations: chosenPack, _crateCarryTrolleys: trolleysCarriedTo })

@@ -24,7 +24,7 @@ export function applyXulymuSubtabs(stage: string) {
   panes.choice = treating && !scrap
   panes.tanks = treating && (scrap || panes.treatment === 'ho')
   panes.work = !panes.tanks
-  if (panes.tanks) _ensureBlendingInited()
+  if (panes.tanks) openBlending()
   redraw()
 }
 
@@ -34,7 +34,7 @@ export function chooseTreatmentPane(pane: typeof panes.treatment) {
 }
 
 /** Starts the tank board once; later calls redraw it. */
-function _ensureBlendingInited() {
+function openBlending() {
   const board = modules.EudrBlending
   if (!board) return
   if (started) return board.render()
@@ -54,4 +54,4 @@ export function filterDCSubtab(_tab: HTMLElement, line: string) {
   redraw()
 }
 
-publish({ _ensureBlendingInited, applyXulymuSubtabs, filterDCSubtab, switchStepSubtab })
+publish({ _ensureBlendingInited: openBlending, applyXulymuSubtabs, filterDCSubtab, switchStepSubtab })

@@ -2,7 +2,8 @@
 // below themselves.
 import { redraw } from '#components/screens'
 import { accumulateNow } from '#sanxuat/batches/accumulation'
-import { dayOfBatch, exportBatches, getFilteredBatchesForStep, loadBatches } from '#sanxuat/batches/batch-list'
+import { batchDay } from '#sanxuat/rolling/core/troughs'
+import { exportBatches, getFilteredBatchesForStep, loadBatches } from '#sanxuat/batches/batch-list'
 import {
   getMaterialSources,
   getTscDrcFactor,
@@ -121,7 +122,7 @@ onChanged('factory', () => {
 
 publish({
   TabMES,
-  _batchDateISO: dayOfBatch,
+  _batchDateISO: batchDay,
   loadBatches,
   deleteBatch,
   applyBatchFilters: redraw,

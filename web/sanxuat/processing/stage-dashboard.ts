@@ -76,7 +76,7 @@ function openTables() {
 }
 
 /** Shows one of the areas of the drying stage. */
-function _sayTab(tab: DryingTab) {
+function showDryingArea(tab: DryingTab) {
   processing.dryingTab = tab
   takeWaiting()
   publishState()
@@ -99,7 +99,7 @@ function dryingBar() {
           type="button"
           class=${tab === processing.dryingTab ? 'nav-link say-tab-btn active' : 'nav-link say-tab-btn'}
           data-saytab=${tab}
-          @click=${() => _sayTab(tab)}
+          @click=${() => showDryingArea(tab)}
         >
           ${tab === 'ho' && worksCoagulum() ? COMPARTMENTS : dryingTabs[tab]}
         </button>`,
@@ -249,4 +249,4 @@ async function bringTables() {
   for (const one of read) if (one.status === 'rejected') console.warn('[shift tables]', one.reason)
 }
 
-publish({ renderStepTankCards, _sayTab })
+publish({ renderStepTankCards, _sayTab: showDryingArea })

@@ -115,7 +115,7 @@ function body() {
     return failure('Không tải được quyết toán của năm này.', 'Kiểm tra mạng rồi thử lại.', followYear)
   if (!syncState.answered) return html`<p class="text-secondary" role="status">Đang tải…</p>`
   try {
-    return TabVatTu._xem === 'sl' ? output() : TabVatTu._xem === 'nam' ? _veNam() : settlement()
+    return TabVatTu._xem === 'sl' ? output() : TabVatTu._xem === 'nam' ? yearView() : settlement()
   } catch (error) {
     console.error('[VatTu]', error)
     return html`<div class="alert alert-warning m-0" role="alert">Lỗi hiển thị: ${(error as Error).message}</div>`
@@ -315,7 +315,7 @@ function output() {
 
 // ---- the year
 
-function _veNam() {
+function yearView() {
   const { _nam: year, _thangs, _ch } = TabVatTu
   const months = monthsWithData()
   const last = months.at(-1)

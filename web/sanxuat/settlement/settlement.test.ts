@@ -182,7 +182,15 @@ test('an exported month comes back unchanged, and its output stays', async () =>
   Object.assign(TabVatTu, { _nam: 2027, _thangs: {} })
   const co = await monthsThere(2026, 5)
   expect(co[5]).toMatchObject({ tt: { old: 1 } })
-  TabVatTu._nhap = { ten: 'a.xlsx', nam: 2026, ds: list, kiem: checkRunningTotals(list), sau: [], rong: [], co }
+  TabVatTu._nhap = {
+    ten: 'a.xlsx',
+    nam: 2026,
+    ds: list,
+    kiem: checkRunningTotals(list),
+    laterSheets: [],
+    emptySheets: [],
+    storedMonths: co,
+  }
   documents.update(id, { tt: { old: 2 } }) // a colleague's, since then
   expect(await storeImport()).toBe(false)
   expect(documents.get(id)).toMatchObject({ tt: { old: 2 } })

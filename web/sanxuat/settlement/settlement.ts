@@ -44,10 +44,10 @@ export interface PendingImport {
   ds: ReadMonth[]
   kiem: RunningTotalCheck
   /** Sheets that were left out: of months to come, and without figures. */
-  sau: readonly string[]
-  rong: readonly string[]
+  laterSheets: readonly string[]
+  emptySheets: readonly string[]
   /** What these months had when the preview opened, by month. */
-  co: Record<number, SettledMonth | undefined>
+  storedMonths: Record<number, SettledMonth | undefined>
 }
 
 export const TabVatTu = {

@@ -59,17 +59,17 @@ export async function docFile(input: HTMLInputElement) {
       showToast(problem, 'error')
       return
     }
-    const co = await monthsThere(year, months.at(-1)!.thang)
+    const storedMonths = await monthsThere(year, months.at(-1)!.thang)
     TabVatTu._nhap = {
       ten: file.name,
       nam: year,
       ds: months,
-      kiem: checkRunningTotals(months, co),
-      sau: later,
-      rong: empty,
-      co,
+      kiem: checkRunningTotals(months, storedMonths),
+      laterSheets: later,
+      emptySheets: empty,
+      storedMonths,
     }
-    _xemTruocNhap()
+    showPreview()
   } catch (error) {
     console.error('[VatTu] Excel', error)
     showToast(`Không đọc được file: ${reasonOf(error)}`, 'error')
@@ -79,7 +79,7 @@ export async function docFile(input: HTMLInputElement) {
 }
 
 /** In January people take over the old year with the new one in view, or a sheet that still names the old year. */
-export async function monthsThere(year: number, last: number): Promise<PendingImport['co']> {
+export async function monthsThere(year: number, last: number): Promise<PendingImport['storedMonths']> {
   const months = Array.from({ length: last }, (_, at) => at + 1)
   const found = await Promise.all(months.map((month) => getDocFromServer(monthRef(month, year))))
   return Object.fromEntries(
@@ -87,12 +87,12 @@ export async function monthsThere(year: number, last: number): Promise<PendingIm
   )
 }
 
-function _xemTruocNhap() {
+function showPreview() {
   const pending = TabVatTu._nhap
   if (!pending) return
-  const { ten, nam, ds, kiem, sau, rong, co } = pending
+  const { ten, nam, ds, kiem, laterSheets, emptySheets, storedMonths } = pending
   const present = (month: number) => {
-    const stored = co[month]
+    const stored = storedMonths[month]
     if (!stored) return 'trống'
     return `có số (${stored.nguon === 'excel' ? `Excel ${stored.tepNguon ?? ''}` : 'nhập trên app'}) — sẽ GHI ĐÈ thực tế/định mức`
   }
@@ -110,8 +110,8 @@ function _xemTruocNhap() {
           File <b>${ten}</b> · năm <b>${nam}</b> · ${ds.length} tháng. Mỗi tháng ghi: Thực tế, Định mức (giữ nguyên số
           Excel), giải trình. Sản lượng không có trong file này — tháng mới nhập tiếp ở mục Sản lượng.
         </p>
-        ${sau.length ? html`<p>Bỏ qua sheet ${sau.join(', ')}: tháng chưa tới.</p>` : nothing}
-        ${rong.length ? html`<p>Bỏ qua sheet ${rong.join(', ')}: chưa có số thực tế.</p>` : nothing}
+        ${laterSheets.length ? html`<p>Bỏ qua sheet ${laterSheets.join(', ')}: tháng chưa tới.</p>` : nothing}
+        ${emptySheets.length ? html`<p>Bỏ qua sheet ${emptySheets.join(', ')}: chưa có số thực tế.</p>` : nothing}
         ${table({
           columns: [
             { label: 'Tháng', show: ({ thang }) => html`T${thang}` },
@@ -149,7 +149,7 @@ const replacedIn = (month: number) => ({
 export async function storeImport() {
   const pending = TabVatTu._nhap
   if (!pending || !requireRight('create')) return false
-  const { ten, nam, ds, co } = pending
+  const { ten, nam, ds, storedMonths } = pending
   const last = ds.at(-1)!
   const written = settlementStamps()
   try {
@@ -157,10 +157,10 @@ export async function storeImport() {
       const norms = ((await transaction.get(normsRef())).data() ?? {}) as MaterialNorms
       for (const { thang } of ds) {
         const [shown, now] = [
-          co[thang],
+          storedMonths[thang],
           (await transaction.get(monthRef(thang, nam))).data() as SettledMonth | undefined,
         ]
-        co[thang] = now
+        storedMonths[thang] = now
         refuseUnread({ ...shown }, now ?? {}, replacedIn(thang))
       }
       for (const { thang, tt, dmTay, them, giaiTrinh } of ds) {
@@ -200,25 +200,25 @@ export async function storeImport() {
 type Entry = { kind: 'sec' | 'grp' | 'cong'; text: string } | { kind: 'dong'; row: SettlementRow }
 
 /** The month as it is printed: titles, rows and the labels of the subtotals. */
-function _dongIn(): { out: Entry[]; gt: string; ky: Signers } {
+function printedMonth(): { entries: Entry[]; explanation: string; signers: Signers } {
   const { _thangs, _thang, _ch } = TabVatTu
   const rows = bangQT(_thangs, _thang, _ch)
-  const out: Entry[] = []
+  const entries: Entry[] = []
   for (const section of SEC) {
     const own = rows.filter(({ s }) => s === section.k)
     if (!own.length) continue
-    out.push({ kind: 'sec', text: section.t })
+    entries.push({ kind: 'sec', text: section.t })
     section.g.forEach(([key, title], at) => {
       const group = own.filter(({ g }) => g === key)
       if (!group.length) return
-      if (title) out.push({ kind: 'grp', text: title })
-      out.push(...group.map((row) => ({ kind: 'dong', row }) as const))
-      if (title && section.g.length > 1) out.push({ kind: 'cong', text: `Cộng (${at + 1})` })
+      if (title) entries.push({ kind: 'grp', text: title })
+      entries.push(...group.map((row) => ({ kind: 'dong', row }) as const))
+      if (title && section.g.length > 1) entries.push({ kind: 'cong', text: `Cộng (${at + 1})` })
     })
-    if (section.g.length > 1 && section.g[0]![1]) out.push({ kind: 'cong', text: 'Cộng (1 + 2)' })
+    if (section.g.length > 1 && section.g[0]![1]) entries.push({ kind: 'cong', text: 'Cộng (1 + 2)' })
   }
-  out.push({ kind: 'cong', text: 'Tổng cộng' })
-  return { out, gt: _thangs[_thang]?.giaiTrinh ?? '', ky: _ch.ky ?? {} }
+  entries.push({ kind: 'cong', text: 'Tổng cộng' })
+  return { entries, explanation: _thangs[_thang]?.giaiTrinh ?? '', signers: _ch.ky ?? {} }
 }
 
 const font = { name: 'Times New Roman', size: 11 }
@@ -251,9 +251,9 @@ export function fillSheet(sheet: Worksheet) {
   )
   for (const place of ['A4:I4', 'A5:I5', 'F6:G6']) sheet.mergeCells(place)
 
-  const { out, gt, ky } = _dongIn()
+  const { entries, explanation, signers } = printedMonth()
   let row = 8
-  for (const entry of out) {
+  for (const entry of entries) {
     if (entry.kind === 'dong') {
       const { t, tt, dm, cl, pt, lkTT, lkDM, lkCL, lkPT } = entry.row
       put(row, 0, t, { border, alignment: { wrapText: true, vertical: 'middle' } })
@@ -269,9 +269,9 @@ export function fillSheet(sheet: Worksheet) {
     row++
   }
   row++
-  if (gt) {
+  if (explanation) {
     put(row++, 0, 'Giải trình hóa chất sử dụng vượt so với định mức:', { font: bold })
-    for (const line of gt.split(/[\r\n]+/).filter((text) => text.trim())) {
+    for (const line of explanation.split(/[\r\n]+/).filter((text) => text.trim())) {
       put(row, 0, line, { alignment: { wrapText: true, vertical: 'top' } })
       sheet.mergeCells(row, 1, row, WIDTHS.length)
       sheet.getRow(row).height = 15 * Math.ceil(line.length / 120)
@@ -280,8 +280,8 @@ export function fillSheet(sheet: Worksheet) {
   }
   put(row, 0, 'QUẢN ĐỐC', { font: bold })
   put(row, 5, 'LẬP BẢNG', { font: bold })
-  put(row + 5, 0, ky.quanDoc ?? '', { font: bold })
-  put(row + 5, 5, ky.lapBang ?? '', { font: bold })
+  put(row + 5, 0, signers.quanDoc ?? '', { font: bold })
+  put(row + 5, 5, signers.lapBang ?? '', { font: bold })
   WIDTHS.forEach((width, column) => (sheet.getColumn(column + 1).width = width))
 }
 

@@ -11,6 +11,8 @@ import { fillCnOptions, fillToOptions } from '#giamsatmu/unit-choice'
 import { cnList, readMoves } from '#giamsatmu/who-was-where'
 import { accountChip, logout } from '#profile/account'
 import { startPage } from '#profile/start'
+import { addDays, today } from '#utils/dates'
+import { escapeHtml } from '#utils/html'
 import { whenIdle } from '#utils/page/idle'
 import { publish } from '#utils/modules'
 import { groups } from './tabs'
@@ -93,20 +95,28 @@ async function followLink() {
 
 const types = { ok: 'success', err: 'error', info: 'info' } as const
 const toast = (message: unknown, type: keyof typeof types = 'info') => showToast(message, types[type])
-const {
-  escaped: esc,
-  showFigure: fmt,
+const { showFigure: fmt, standsForGroup: _cnDaiDien, cnName, toName, figureTile: kpi, loadMaster, initDates } = page
+publish({
+  toast,
+  esc: escapeHtml,
+  fmt,
   today,
-  standsForGroup: _cnDaiDien,
+  logout,
+  switchTab,
+  _cnDaiDien,
+  cnList,
   cnName,
+  fillCnOptions,
+  fillToOptions,
   toName,
-  figureTile: kpi,
-  nextDay,
-  daysBefore: _dayShift,
+})
+publish({
+  kpi,
+  nextDay: (day: string) => addDays(day, 1),
+  _dayShift: (day: string, days: number) => addDays(day, -days),
   loadMaster,
+  reloadAll,
   initDates,
-} = page
-publish({ toast, esc, fmt, today, logout, switchTab, _cnDaiDien, cnList, cnName, fillCnOptions, fillToOptions, toName })
-publish({ kpi, nextDay, _dayShift, loadMaster, reloadAll, initDates })
+})
 
 startPage({ meanwhile: () => (catalogsRead = readCatalogs()), open, field: true }) // the catalogs need no rights

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { tenDiemTN } from './reception-points'
+import { pointLabel } from './reception-points'
 
 test.each<[unknown, string]>([
   ['Tổ SX 4_Quenby', 'Điểm tiếp nhận 4_Quenby'],
@@ -14,4 +14,4 @@ test.each<[unknown, string]>([
   ['Tổ SXA', 'Điểm tiếp nhận SXA'],
   [null, ''],
   [12, '12'],
-])('%s is shown as %s', (stored, shown) => expect(tenDiemTN(stored)).toBe(shown))
+])('%s is shown as %s', (stored, shown) => expect(pointLabel(stored)).toBe(shown))

@@ -21,7 +21,7 @@ const OTHER = /^\s*(?:giám|trưởng|chức|hợp|phó|viên|bảo\s*vệ|kỹ|
 const shown = new Map<string, string>()
 const MAX_KEPT = 500
 /** The stored name of a production group as it is shown: "Tổ SX 4_Quenby" → "Điểm tiếp nhận 4_Quenby". */
-export function tenDiemTN(stored: unknown): string {
+export function pointLabel(stored: unknown): string {
   const text = String(stored ?? '')
   const known = shown.get(text)
   if (known !== undefined) return known
@@ -37,4 +37,4 @@ const worded = (stored: string) =>
     return before + (capital ? NHAN_DTN.don : NHAN_DTN.donThuong)
   })
 
-publish({ tenDiemTN, NHAN_DTN })
+publish({ tenDiemTN: pointLabel, NHAN_DTN })

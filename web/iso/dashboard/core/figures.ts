@@ -20,7 +20,7 @@ export interface ReviewSources {
 }
 
 /** '' for none. */
-const _yearOf = (value: StoredDate) =>
+const yearOf = (value: StoredDate) =>
   (typeof value === 'object' && value ? dayOf(value) : String(value ?? '')).slice(0, 4)
 
 const count = <Row>(rows: readonly Row[], test: (row: Row) => unknown) => rows.filter(test).length
@@ -32,7 +32,7 @@ const BATCH_SIZE = 50
 export function* countReview(wanted: string | number, sources: ReviewSources, day: string) {
   const { docs, ncrs, records, readPercent, hasOwner } = sources
   const year = String(wanted)
-  const within = (value: StoredDate) => _yearOf(value) === year
+  const within = (value: StoredDate) => yearOf(value) === year
   const active = docs.filter(({ status }) => status === 'active')
   const read: number[] = []
   let docReviewOverdue = 0

@@ -21,7 +21,6 @@ import {
   formCell,
   textIn,
   valueIn,
-  dayText,
   moModal,
   refuse,
   Refused,
@@ -47,7 +46,7 @@ import {
   signedInPerson,
   TabLyTam,
 } from '#sanxuat/lytam/workbook'
-import { today } from '#utils/dates'
+import { today, showDay } from '#utils/dates'
 import { collection, db, deleteField, FieldPath, getDocsFromServer, query, serverTimestamp, where } from '#utils/db'
 import { codeIn } from '#utils/documents/declared'
 import { codeKey } from '#utils/text'
@@ -63,7 +62,7 @@ function trouble(error: unknown) {
 
 function question({ bon, code, nhap, ...lot }: StorageLot, target: LotStatus) {
   if (target === 'day')
-    return `Chốt ĐẦY bồn ${bon} (lô ${code}, ${fmtKg(tonLo({ ...lot, nhap }).ton)} kg)? Sau đó không nạp thêm; ngày sinh nhật ${dayText(ngaySinhNhat(nhap))} là mốc kiểm 7 ngày/lần.`
+    return `Chốt ĐẦY bồn ${bon} (lô ${code}, ${fmtKg(tonLo({ ...lot, nhap }).ton)} kg)? Sau đó không nạp thêm; ngày sinh nhật ${showDay(ngaySinhNhat(nhap))} là mốc kiểm 7 ngày/lần.`
   if (target === 'nap') return `Mở lại nạp cho lô ${code}?`
   if (target === 'het')
     return `Kết thúc lô ${code}? Bồn ${bon} sẽ trống, sẵn sàng nhận lô mới (nhớ vệ sinh, phun Formol 5–10%).`
@@ -121,10 +120,10 @@ function suaMaLo(id: string) {
     formCell('loMa', 'Mã lô', lot.code, { hint: 'theo QĐ-QLCL-23' }),
     formCell('loGhi', 'Ghi chú', lot.ghiChu, { wide: true }),
   ]
-  moModal(`Lô bồn ${lot.bon}`, body, { save: () => _luuMaLo(id, lot), failed })
+  moModal(`Lô bồn ${lot.bon}`, body, { save: () => saveLotCode(id, lot), failed })
 }
 
-async function _luuMaLo(id: string, shown: StorageLot) {
+async function saveLotCode(id: string, shown: StorageLot) {
   const code = codeIn(STORAGE_LOT_FIELDS, 'code', valueIn('loMa'), shown.code)
   if (!code) return refuse('Mã lô không được trống')
   if (code !== shown.code) {
@@ -175,7 +174,7 @@ function moKN(lotId: string, knId = '') {
     formCell('km_ghi', 'Ghi chú', shown?.ghiChu, { wide: true }),
   ]
   moModal(`Kiểm nghiệm lô ${lot.code} (bồn ${lot.bon})`, body, {
-    save: () => _luuKN(lotId, knId, shown),
+    save: () => saveResult(lotId, knId, shown),
     failed,
     kept: `kn/${lotId}/${knId}`,
   })
@@ -226,11 +225,11 @@ function early(id: string, day: string, before?: string) {
   const lot = loById(id)
   const first = lot ? firstDayOf(lot) : ''
   return day !== before && day < first
-    ? `Ngày ${dayText(day)} trước ngày lô ${lot!.code} bắt đầu nạp (${dayText(first)})`
+    ? `Ngày ${showDay(day)} trước ngày lô ${lot!.code} bắt đầu nạp (${showDay(first)})`
     : ''
 }
 
-async function _luuKN(lotId: string, knId: string, shown?: LotResult) {
+async function saveResult(lotId: string, knId: string, shown?: LotResult) {
   const row: LotResult = {
     ngay: valueIn('km_ngay'),
     loaiMau: valueIn('km_loai') as LotResult['loaiMau'],
@@ -299,13 +298,13 @@ function moXL(id: string, xlId = '') {
     formCell('xl_nguoi', 'Người thực hiện', shown ? shown.nguoi : signedInPerson().ten),
   ]
   moModal(`Xử lý / điều chỉnh lô ${lot.code} (bồn ${lot.bon}, tồn ${fmtKg(tonLo(lot).ton)} kg)`, body, {
-    save: () => _luuXL(id, xlId, shown),
+    save: () => saveAdjustment(id, xlId, shown),
     failed,
     kept: `xuLy/${id}/${xlId}`,
   })
 }
 
-async function _luuXL(id: string, xlId = '', shown?: Adjustment) {
+async function saveAdjustment(id: string, xlId = '', shown?: Adjustment) {
   const kg = amountIn('xl_kg')
   const row: Adjustment = {
     ngay: valueIn('xl_ngay'),
@@ -328,10 +327,20 @@ async function xoaXL(id: string, xlId: string) {
   const kg = shown.kgThayDoi ? ` (${fmtKg(shown.kgThayDoi)} kg)` : ''
   const other = otherLine(shown, id, TabLyTam._lots)
   const both = other
-    ? ` Lô ${other.lot.code} có dòng ${fmtKg(other.kg)} kg ngày ${dayText(other.ngay)}: nếu là một lần bơm sang bồn khác thì xoá cả dòng đó.`
+    ? ` Lô ${other.lot.code} có dòng ${fmtKg(other.kg)} kg ngày ${showDay(other.ngay)}: nếu là một lần bơm sang bồn khác thì xoá cả dòng đó.`
     : ''
-  const question = `Xoá dòng xử lý "${shown.noiDung ?? ''}"${kg} ngày ${dayText(shown.ngay)}?${both}`
+  const question = `Xoá dòng xử lý "${shown.noiDung ?? ''}"${kg} ngày ${showDay(shown.ngay)}?${both}`
   await askAndRemove(question, () => removeEntry({ lot: id, map: 'xuLy', id: xlId, shown }), { failed })
 }
 
-addToWorkbook({ doiTTLo, suaMaLo, _luuMaLo, moKN, _luuKN, xoaKN, moXL, _luuXL, xoaXL })
+addToWorkbook({
+  doiTTLo,
+  suaMaLo,
+  _luuMaLo: saveLotCode,
+  moKN,
+  _luuKN: saveResult,
+  xoaKN,
+  moXL,
+  _luuXL: saveAdjustment,
+  xoaXL,
+})

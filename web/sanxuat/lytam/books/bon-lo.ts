@@ -7,7 +7,8 @@ import { datCT, nonRubber } from '#sanxuat/lytam/core/limits'
 import { drcLo, exportCheck, resultsOf, type StoredResult } from '#sanxuat/lytam/core/lot-tests'
 import { showRounded, toNumber } from '#sanxuat/lytam/core/numbers'
 import { firstDayOf, tonLo } from '#sanxuat/lytam/core/stock'
-import { printButton, addButton, tableNumber, dayText, judgedCell } from '#sanxuat/lytam/cells'
+import { showDay } from '#utils/dates'
+import { printButton, addButton, judgedCell } from '#sanxuat/lytam/cells'
 import { verdictTag } from '#sanxuat/lytam/parts'
 import { standardLimits, INDICATOR_DECIMALS, SAMPLE_KINDS, TEN_CT, tenLoai, TT_LO } from '#sanxuat/lytam/specification'
 import { checkStateToday, mayRemove, operation, mayDo, TabLyTam } from '#sanxuat/lytam/workbook'
@@ -64,12 +65,12 @@ function testLine(lot: StorageLot, result: StoredResult) {
   const limits = standardLimits(lot.loai)
   const values = { ...result, non: nonRubber(result) }
   return html`<tr>
-    <td class="k-name">${dayText(result.ngay)}</td>
+    <td class="k-name">${showDay(result.ngay)}</td>
     <td>${SAMPLE_KINDS[result.loaiMau ?? 'khac']}</td>
     <td data-label=${result.soCC ? 'Số CC' : nothing}>${result.soCC}</td>
     ${shown.map((key) =>
       judgedCell(
-        tableNumber(toNumber(values[key]), INDICATOR_DECIMALS[key]),
+        showRounded(toNumber(values[key]), INDICATOR_DECIMALS[key]),
         limits[key] ? datCT(values[key], limits[key]) : null,
         TEN_CT[key],
       ),
@@ -93,7 +94,7 @@ function tests(lot: StorageLot) {
           ? nothing
           : check.isOld && check.verdict.dat !== false
             ? html`<span class="k-st warn text-wrap">
-                Nhận thêm mủ sau lần kiểm ${dayText(check.test.ngay)}: lấy mẫu kiểm lại trước khi xuất
+                Nhận thêm mủ sau lần kiểm ${showDay(check.test.ngay)}: lấy mẫu kiểm lại trước khi xuất
               </span>`
             : verdictTag(check.verdict, {
                 none: 'Chưa có chỉ tiêu của TCVN 6314:2013',
@@ -162,11 +163,11 @@ function ledger(lot: StorageLot) {
                 ${events.map(
                   ({ ngay, tu, den, ghiChu, vao, ra, ton, xl }) =>
                     html`<tr>
-                      <td>${dayText(ngay)}</td>
+                      <td>${showDay(ngay)}</td>
                       <td class="k-wrap">${tu ?? den ?? ghiChu}</td>
-                      <td class=${vao ? 'k-num' : 'k-num k-off'} data-label="Vào">${tableNumber(vao)}</td>
-                      <td class=${ra ? 'k-num' : 'k-num k-off'} data-label="Ra">${tableNumber(ra)}</td>
-                      <td class="k-num fw-semibold k-lead" data-label="kg tồn">${tableNumber(ton)}</td>
+                      <td class=${vao ? 'k-num' : 'k-num k-off'} data-label="Vào">${showRounded(vao)}</td>
+                      <td class=${ra ? 'k-num' : 'k-num k-off'} data-label="Ra">${showRounded(ra)}</td>
+                      <td class="k-num fw-semibold k-lead" data-label="kg tồn">${showRounded(ton)}</td>
                       <td class="k-end k-acts text-nowrap text-end" data-write>
                         ${xl && lot.status !== 'het' ? rowActions(lot.id, { ...lot.xuLy?.[xl], id: xl }, 'moXL', 'xoaXL') : nothing}
                       </td>
@@ -195,17 +196,17 @@ export function lotView(lot: StorageLot) {
     ${actions(lot)}
     ${tiles([
       { label: 'Tồn', value: ton, decimals: 0, unit: 'kg' },
-      { label: 'Nhập', value: nhap, decimals: 0, unit: 'kg', note: `từ ${dayText(firstDayOf(lot))}` },
+      { label: 'Nhập', value: nhap, decimals: 0, unit: 'kg', note: `từ ${showDay(firstDayOf(lot))}` },
       { label: 'Xuất', value: xuat, decimals: 0, unit: 'kg' },
       { label: 'Điều chỉnh', value: dieuChinh, decimals: 0, unit: 'kg' },
       { label: 'DRC', value: showRounded(drcLo(lot), 2), unit: '%' },
       {
         label: 'Sinh nhật',
-        value: dayText(sn),
+        value: showDay(sn),
         note: ke
           ? tre
-            ? html`<span class="text-danger fw-semibold">⚠ quá hạn kiểm ${dayText(ke)}</span>`
-            : `kiểm kế ${dayText(ke)}`
+            ? html`<span class="text-danger fw-semibold">⚠ quá hạn kiểm ${showDay(ke)}</span>`
+            : `kiểm kế ${showDay(ke)}`
           : tuoi === null
             ? ''
             : `${tuoi} ngày`,
@@ -215,8 +216,8 @@ export function lotView(lot: StorageLot) {
       lot.ghiChu || lot.ngayDay || lot.ngayKetThuc
         ? html`<p class="m-0">
             ${[
-              lot.ngayDay && `Đầy bồn ngày ${dayText(lot.ngayDay)}`,
-              lot.status === 'het' && lot.ngayKetThuc && `Kết thúc ngày ${dayText(lot.ngayKetThuc)}`,
+              lot.ngayDay && `Đầy bồn ngày ${showDay(lot.ngayDay)}`,
+              lot.status === 'het' && lot.ngayKetThuc && `Kết thúc ngày ${showDay(lot.ngayKetThuc)}`,
               lot.ghiChu,
             ]
               .filter(Boolean)

@@ -8,7 +8,8 @@ import { LATEX_SAMPLES, TESTS_LATEX } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { FAC, type LotResult, type StorageLot } from '#records/latex-workbook'
-import { formCell, textIn, valueIn, tableNumber, dayText, moModal, refuse } from '#sanxuat/lytam/cells'
+import { showRounded } from '#sanxuat/lytam/core/numbers'
+import { formCell, textIn, valueIn, moModal, refuse } from '#sanxuat/lytam/cells'
 import { lotIn } from '#sanxuat/lytam/fills'
 import { saySaved } from '#sanxuat/lytam/parts'
 import { type Means, meansOf, readings, takenOver } from '#sanxuat/lytam/quality-results'
@@ -40,7 +41,7 @@ import {
   where,
   type Transaction,
 } from '#utils/db'
-import { today } from '#utils/dates'
+import { today, showDay } from '#utils/dates'
 import { changeEntry } from './bon-forms'
 
 interface Sample {
@@ -125,11 +126,11 @@ function line(lot: StorageLot, sample: Sample) {
   const taken = Object.values(lot.kn ?? {}).some((result) => !!pkn && result.pkn === pkn)
   const some = Object.values(means).some((value) => value !== null)
   return html`<tr>
-    <td>${dayText(sample.ngay)}</td>
+    <td>${showDay(sample.ngay)}</td>
     <td class="fw-semibold">${pkn}</td>
     <td>${sample.loaiMau === 'xuat' ? 'Xuất hàng' : 'Sinh nhật'}</td>
     <td>${sample.removed ? 'Đã xoá bên QLCL' : (statuses[status] ?? status)}</td>
-    ${readings.map(([key, , decimals]) => html`<td class="k-num">${tableNumber(means[key], decimals)}</td>`)}
+    ${readings.map(([key, , decimals]) => html`<td class="k-num">${showRounded(means[key], decimals)}</td>`)}
     <td>
       ${
         taken
@@ -239,7 +240,7 @@ function moMauQLCL(id: string) {
     </p>`,
   ]
   moModal(`Gửi mẫu lô ${lot.code} (bồn ${lot.bon}) sang phòng QLCL`, body, {
-    save: () => _luuMauQLCL(id),
+    save: () => saveLabSample(id),
     saveLabel: 'Gửi mẫu',
     failed: 'Lỗi gửi mẫu: ',
   })
@@ -269,7 +270,7 @@ interface NewSample {
   note: string | null
 }
 
-async function _luuMauQLCL(id: string) {
+async function saveLabSample(id: string) {
   const ngay = valueIn('qm_ngay')
   if (!loById(id) || !ngay) return refuse('Chọn ngày lấy mẫu')
   const pkn = await sendSample(id, {
@@ -339,4 +340,4 @@ function recordOf(lot: StorageLot, batchPKN: string, { ngay, loaiMau, viscosity,
   }
 }
 
-addToWorkbook({ _veQLCL: lotSamples, _taiQLCL: readLotSamples, nhanKQQLCL, moMauQLCL, _luuMauQLCL })
+addToWorkbook({ _veQLCL: lotSamples, _taiQLCL: readLotSamples, nhanKQQLCL, moMauQLCL, _luuMauQLCL: saveLabSample })

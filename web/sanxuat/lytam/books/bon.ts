@@ -3,9 +3,10 @@ import { usageNote } from '#components/page/narrow'
 import { html, nothing } from 'lit-html'
 import type { AmmoniaKind, StorageLot } from '#records/latex-workbook'
 import { exportCheck } from '#sanxuat/lytam/core/lot-tests'
-import { fmtKg } from '#sanxuat/lytam/core/numbers'
+import { fmtKg, showRounded } from '#sanxuat/lytam/core/numbers'
 import { firstDayOf, tonLo } from '#sanxuat/lytam/core/stock'
-import { printButton, bookHeading, tableNumber, dayText } from '#sanxuat/lytam/cells'
+import { showDay } from '#utils/dates'
+import { printButton, bookHeading } from '#sanxuat/lytam/cells'
 import { notKnown } from '#sanxuat/lytam/parts'
 import { N_BON, TOLERANCE } from '#sanxuat/lytam/specification'
 import { checkStateToday, addToWorkbook, chonBuoc, loById, TabLyTam } from '#sanxuat/lytam/workbook'
@@ -37,18 +38,18 @@ function card(tank: number, lot?: StorageLot) {
     >
     <span>Lô ${lot.code} · <b>${fmtKg(ton)}</b> kg</span>
     ${ton < -TOLERANCE ? html`<span class="k-st bad text-wrap">⚠ tồn âm: kiểm lại số nạp và phiếu xuất</span>` : nothing}
-    ${sn ? html`<span>SN ${dayText(sn)} · ${tuoi} ngày</span>` : nothing}
+    ${sn ? html`<span>SN ${showDay(sn)} · ${tuoi} ngày</span>` : nothing}
     ${
       ke
         ? tre
-          ? html`<span class="k-st bad text-wrap">⚠ quá hạn kiểm ${dayText(ke)}</span>`
-          : html`<span>Kiểm kế ${dayText(ke)}</span>`
+          ? html`<span class="k-st bad text-wrap">⚠ quá hạn kiểm ${showDay(ke)}</span>`
+          : html`<span>Kiểm kế ${showDay(ke)}</span>`
         : nothing
     }
     ${
       check
         ? html`<span
-            >KN ${dayText(check.test.ngay)}
+            >KN ${showDay(check.test.ngay)}
             ${
               check.verdict.dat === null
                 ? nothing
@@ -70,11 +71,11 @@ const finishedLine = (lot: StorageLot) => {
     <td>${lot.code}</td>
     <td class="k-num" data-label="Bồn">${lot.bon}</td>
     <td>${lot.loai}</td>
-    <td data-label="Bắt đầu nạp">${dayText(firstDayOf(lot))}</td>
-    <td data-label="Sinh nhật">${dayText(checkStateToday(lot).sn)}</td>
-    <td class="k-num" data-label="Nhập (kg)">${tableNumber(nhap)}</td>
-    <td class="k-num k-lead" data-label="kg xuất">${tableNumber(xuat)}</td>
-    <td class=${dieuChinh ? 'k-num' : 'k-num k-off'} data-label="Điều chỉnh">${tableNumber(dieuChinh || null)}</td>
+    <td data-label="Bắt đầu nạp">${showDay(firstDayOf(lot))}</td>
+    <td data-label="Sinh nhật">${showDay(checkStateToday(lot).sn)}</td>
+    <td class="k-num" data-label="Nhập (kg)">${showRounded(nhap)}</td>
+    <td class="k-num k-lead" data-label="kg xuất">${showRounded(xuat)}</td>
+    <td class=${dieuChinh ? 'k-num' : 'k-num k-off'} data-label="Điều chỉnh">${showRounded(dieuChinh || null)}</td>
     <td class="text-end no-print">
       <button type="button" class="btn btn-link" @click=${() => moLo(lot.id)}>Xem</button>
     </td>

@@ -14,7 +14,7 @@ import {
   trucksOfNoBatch,
 } from '#sanxuat/lytam/core/balance'
 import { showRounded, fmtKg } from '#sanxuat/lytam/core/numbers'
-import { printButton, bookHeading, dayText } from '#sanxuat/lytam/cells'
+import { printButton, bookHeading } from '#sanxuat/lytam/cells'
 import { readDays } from '#sanxuat/lytam/days'
 import { NO_BATCH, COUNTED_TWICE } from '#sanxuat/lytam/parts'
 import { numberColumn, printTable } from '#sanxuat/lytam/print/columns'
@@ -22,7 +22,7 @@ import { printForm } from '#sanxuat/lytam/print/paper'
 import { type ScreenColumn, type ScreenColumnGroup, screenTable } from '#sanxuat/lytam/screen-table'
 import { MOST_RECOVERED, tenLoai } from '#sanxuat/lytam/specification'
 import { addToWorkbook, TabLyTam } from '#sanxuat/lytam/workbook'
-import { addDays, daysBetween } from '#utils/dates'
+import { addDays, daysBetween, showDay } from '#utils/dates'
 
 interface Period {
   tu: string
@@ -42,49 +42,49 @@ const monthToDate = (): Period => ({
   dang: false,
   thang: true,
 })
-let _cd: Period | undefined
+let chosenPeriod: Period | undefined
 
 const MAX_DAYS = 93
 
 /** `_cdKy('tu', day)`, `_cdKy('den', day)`, `_cdKy('thang')`. */
 export function choosePeriod(what: 'tu' | 'den' | 'thang', day = '') {
-  const { tu, den } = _cd ?? monthToDate()
+  const { tu, den } = chosenPeriod ?? monthToDate()
   const next = what === 'thang' ? monthToDate() : { tu, den, kq: null, dang: false, ...(day && { [what]: day }) }
   if (next.den < next.tu) showToast('"Đến ngày" phải sau "từ ngày"', 'error')
   else if (daysBetween(next.tu, next.den) >= MAX_DAYS) showToast(`Tối đa ${MAX_DAYS} ngày mỗi lần`, 'error')
   else {
-    _cd = next
+    chosenPeriod = next
     void readBalance()
   }
   redraw()
 }
 
 export async function readBalance() {
-  const mine: Period = { ...(_cd ?? monthToDate()), dang: true, problem: undefined }
-  _cd = mine
+  const mine: Period = { ...(chosenPeriod ?? monthToDate()), dang: true, problem: undefined }
+  chosenPeriod = mine
   redraw()
   try {
     const days = await readDays(addDays(mine.tu, -2), mine.den)
     mine.kq = canDoi(days, mine.tu, mine.den)
     const counts = ({ ngayLT = '' }: FeedBatch) => ngayLT >= mine.tu && ngayLT <= mine.den
     mine.hai = Object.entries(days).flatMap(([day, book]) => [
-      ...tanksCountedTwice(book, counts).map((tank) => `Hồ ${tank}, sổ ngày ${dayText(day)}: ${COUNTED_TWICE}`),
+      ...tanksCountedTwice(book, counts).map((tank) => `Hồ ${tank}, sổ ngày ${showDay(day)}: ${COUNTED_TWICE}`),
       ...(day < addDays(mine.tu, -1) ? [] : trucksOfNoBatch(book)).map(
-        (truck) => `${dayText(day)}: ${NO_BATCH(truck)}`,
+        (truck) => `${showDay(day)}: ${NO_BATCH(truck)}`,
       ),
     ])
   } catch (error) {
     // A balance without some of its days would show losses that never were.
     console.error('[LyTam] balance', error)
     mine.problem = reasonOf(error)
-    if (_cd === mine) showToast(`Lỗi tải sổ: ${mine.problem}`, 'error')
+    if (chosenPeriod === mine) showToast(`Lỗi tải sổ: ${mine.problem}`, 'error')
   }
   mine.dang = false
-  if (_cd === mine) redraw()
+  if (chosenPeriod === mine) redraw()
 }
 
 export function open() {
-  if (_cd?.thang && _cd.den !== TabLyTam._ngay) _cd = undefined
+  if (chosenPeriod?.thang && chosenPeriod.den !== TabLyTam._ngay) chosenPeriod = undefined
   return readBalance()
 }
 
@@ -105,7 +105,7 @@ function columns(total: BalanceTotal): (ScreenColumn<BalanceRow> | ScreenColumnG
     ],
   })
   return [
-    { head: 'Ngày ly tâm', look: 'c', phone: 'name', cell: ({ ngay }) => dayText(ngay) },
+    { head: 'Ngày ly tâm', look: 'c', phone: 'name', cell: ({ ngay }) => showDay(ngay) },
     {
       head: 'NGUYÊN LIỆU',
       columns: [
@@ -137,7 +137,7 @@ const NOTE =
 
 /** Which days the difference leaves out; '' when it has all. */
 function openDays({ rows }: NonNullable<Period['kq']>) {
-  const days = rows.filter(isOpen).map(({ ngay }) => dayText(ngay).slice(0, 5))
+  const days = rows.filter(isOpen).map(({ ngay }) => showDay(ngay).slice(0, 5))
   return days.length
     ? `Chênh lệch và thu hồi chưa tính các ngày còn thiếu số liệu (mủ đang ly tâm hoặc chưa có DRC): ${days.join(', ')}.`
     : ''
@@ -145,13 +145,13 @@ function openDays({ rows }: NonNullable<Period['kq']>) {
 
 function warnings({ rows, xeChuaHo }: NonNullable<Period['kq']>, twice: readonly string[] = []) {
   const texts = rows.flatMap(({ ngay, soHo, kg, hoThieuQk, thieuDRC, chenh, thuHoi }) => [
-    ...(soHo ? [] : [`${dayText(ngay)}: chưa có hồ nạp liệu nào ghi ngày ly tâm này`]),
-    ...(kg.HA || kg.LA ? [] : [`${dayText(ngay)}: chưa có lượt bồn trung chuyển`]),
-    ...(hoThieuQk ? [`${dayText(ngay)}: ${hoThieuQk} hồ chưa có quy khô`] : []),
-    ...thieuDRC.map((kind) => `${dayText(ngay)}: chưa có DRC mẫu ngày của ${tenLoai(kind)}`),
+    ...(soHo ? [] : [`${showDay(ngay)}: chưa có hồ nạp liệu nào ghi ngày ly tâm này`]),
+    ...(kg.HA || kg.LA ? [] : [`${showDay(ngay)}: chưa có lượt bồn trung chuyển`]),
+    ...(hoThieuQk ? [`${showDay(ngay)}: ${hoThieuQk} hồ chưa có quy khô`] : []),
+    ...thieuDRC.map((kind) => `${showDay(ngay)}: chưa có DRC mẫu ngày của ${tenLoai(kind)}`),
     ...((thuHoi ?? 0) > MOST_RECOVERED
       ? [
-          `${dayText(ngay)}: thành phẩm nhiều hơn nguyên liệu ${fmtKg(-chenh!)} kg khô — thiếu xe, thiếu hồ hay nhầm sản lượng`,
+          `${showDay(ngay)}: thành phẩm nhiều hơn nguyên liệu ${fmtKg(-chenh!)} kg khô — thiếu xe, thiếu hồ hay nhầm sản lượng`,
         ]
       : []),
   ])
@@ -165,7 +165,7 @@ function warnings({ rows, xeChuaHo }: NonNullable<Period['kq']>, twice: readonly
 }
 
 export function view() {
-  const { tu, den, kq, hai, problem } = _cd ?? monthToDate()
+  const { tu, den, kq, hai, problem } = chosenPeriod ?? monthToDate()
   return html`${bookHeading('⚖️ Cân đối nguyên liệu – thành phẩm ly tâm', 'Tính từ PL 3b, 3c, 3e, 8', printButton('inCD'))}
     <div class="k-bar align-items-center">
       <label for="ltCdTu">Từ ngày</label>
@@ -189,15 +189,15 @@ export function view() {
 }
 
 export function inCD() {
-  if (!_cd?.kq || _cd.dang || _cd.problem) {
+  if (!chosenPeriod?.kq || chosenPeriod.dang || chosenPeriod.problem) {
     showToast('Đang tải số liệu — thử lại sau giây lát', 'error')
     return
   }
-  const { tu, den, kq } = _cd
+  const { tu, den, kq } = chosenPeriod
   return printForm(
     'Tính từ PL 3b, 3c, 3e, 8',
     'BẢNG CÂN ĐỐI NGUYÊN LIỆU – THÀNH PHẨM LY TÂM',
-    `Ngày ly tâm ${dayText(tu)} – ${dayText(den)}`,
+    `Ngày ly tâm ${showDay(tu)} – ${showDay(den)}`,
     [printTable(columns(kq.tong), kq.rows, ['Cộng', 1]), html`<div class="note">${NOTE}<br />${openDays(kq)}</div>`],
     ['Người lập', 'Quản đốc nhà máy'],
   )

@@ -7,6 +7,7 @@ import { RESULT_FIELDS } from '#records/latex-workbook-fields'
 import { datCT, kiemBo, nonRubber, textCT } from '#sanxuat/lytam/core/limits'
 import { transferTotals } from '#sanxuat/lytam/core/masses'
 import { showRounded, toNumber } from '#sanxuat/lytam/core/numbers'
+import { showDay } from '#utils/dates'
 import {
   numberIn,
   printButton,
@@ -14,8 +15,6 @@ import {
   noRows,
   textIn,
   bookHeading,
-  tableNumber,
-  dayText,
   judgedCell,
   moModal,
   refuse,
@@ -41,7 +40,7 @@ function card(kind: AmmoniaKind) {
   return html`<section class="card">
     <div class="card-header k-bar align-items-center">
       <h3 class="h6 m-0">${tenLoai(kind)}</h3>
-      <span>· ${tableNumber(lit)} lít · ${tableNumber(kg)} kg · bồn trữ ${bon.join(', ') || '–'}</span>
+      <span>· ${showRounded(lit)} lít · ${showRounded(kg)} kg · bồn trữ ${bon.join(', ') || '–'}</span>
       ${
         mayDo('edit')
           ? html`<button type="button" class="btn btn-primary k-push" data-write @click=${() => moCL(kind)}>
@@ -69,7 +68,7 @@ function card(kind: AmmoniaKind) {
               <td>Kết quả</td>
               ${columns.map((key) =>
                 judgedCell(
-                  tableNumber(toNumber(result?.[key]), INDICATOR_DECIMALS[key]),
+                  showRounded(toNumber(result?.[key]), INDICATOR_DECIMALS[key]),
                   limits[key] ? datCT(result?.[key], limits[key]) : null,
                   unit(key),
                 ),
@@ -110,7 +109,7 @@ export function view() {
     shown.length
       ? shown.map(card)
       : noRows(
-          `Ngày ${dayText(TabLyTam._ngay)} chưa có lượt bồn trung chuyển ⇒ chưa có mẫu trung chuyển để ghi kết quả. Nhập ở bước 5 · Bồn trung chuyển trước.`,
+          `Ngày ${showDay(TabLyTam._ngay)} chưa có lượt bồn trung chuyển ⇒ chưa có mẫu trung chuyển để ghi kết quả. Nhập ở bước 5 · Bồn trung chuyển trước.`,
         )
   }`
 }
@@ -134,7 +133,7 @@ function moCL(kind: AmmoniaKind) {
     formCell('cNguoi', 'Người test', shown?.nguoiTest ?? signedInPerson().ten),
     formCell('cGhi', 'Ghi chú', shown?.ghiChu, { wide: true }),
   ]
-  moModal(`Kết quả mẫu trung chuyển ${tenLoai(kind)} — ${dayText(day)}`, body, {
+  moModal(`Kết quả mẫu trung chuyển ${tenLoai(kind)} — ${showDay(day)}`, body, {
     save: () => luuCL(kind, shown, day),
     kept: `cl/${day}/${kind}`,
   })

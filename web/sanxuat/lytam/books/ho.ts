@@ -8,7 +8,7 @@ import type { FeedBatch, AmmoniaKind, TruckRow } from '#records/latex-workbook'
 import { ADDED_FIELDS, FEED_FIELDS } from '#records/latex-workbook-fields'
 import { feedMass, restsOnTrucks, tanksCountedTwice } from '#sanxuat/lytam/core/balance'
 import { kiemBo, type Verdict } from '#sanxuat/lytam/core/limits'
-import { fmtKg, showExact, roundTo } from '#sanxuat/lytam/core/numbers'
+import { fmtKg, showExact, roundTo, showRounded } from '#sanxuat/lytam/core/numbers'
 import { farFromNeeded, huongXuLyHo, nh3CanSac, nuocPhaLoang } from '#sanxuat/lytam/core/treatment'
 import {
   indicatorsIn,
@@ -22,8 +22,6 @@ import {
   textIn,
   bookHeading,
   valueIn,
-  tableNumber,
-  dayText,
   fillCell,
   moModal,
   refuse,
@@ -53,7 +51,7 @@ import {
   type Row,
   TabLyTam,
 } from '#sanxuat/lytam/workbook'
-import { addDays } from '#utils/dates'
+import { addDays, showDay } from '#utils/dates'
 
 const SETTLING_HOURS = 8 // of settling, at least
 const fedTexts = { none: 'Chưa có KQ 2B', good: 'Nạp liệu đạt QTCN 5.3.3.1' }
@@ -94,13 +92,13 @@ const card = (batch: Row<'ho'>, twice: readonly string[]) => {
   return html`<section class="card">
     <div class="card-header k-bar align-items-center">
       <h3 class="h6 m-0">Hồ số ${batch.hoSo} · ${tenLoai(batch.loai)}</h3>
-      <span>ly tâm ${dayText(batch.ngayLT)}</span>
+      <span>ly tâm ${showDay(batch.ngayLT)}</span>
       <span class="k-push">${rowButtons('Ho', batch.id)}</span>
     </div>
     <div class="card-body d-grid gap-2">
       <p class="m-0">
-        Mủ nước <b>${tableNumber(kg) || '–'}</b> kg${batch.kgMu == null && tuXe.n ? ` (${tuXe.n} xe)` : ''} · Quy khô
-        <b>${tableNumber(qk) || '–'}</b> kg
+        Mủ nước <b>${showRounded(kg) || '–'}</b> kg${batch.kgMu == null && tuXe.n ? ` (${tuXe.n} xe)` : ''} · Quy khô
+        <b>${showRounded(qk) || '–'}</b> kg
       </p>
       <div class="k-scroll">
         <table class="table k-table k-stack">
@@ -164,7 +162,7 @@ export function view() {
       ? html`<div class="d-grid gap-3" style="grid-template-columns:repeat(auto-fit,minmax(min(100%,38rem),1fr))">
           ${rows.map((batch) => card(batch, twice))}
         </div>`
-      : noRows(`Ngày ${dayText(TabLyTam._ngay)} chưa có hồ tiếp liệu nào được ghi.`)
+      : noRows(`Ngày ${showDay(TabLyTam._ngay)} chưa có hồ tiếp liệu nào được ghi.`)
   }`
 }
 
@@ -178,7 +176,7 @@ const held = (field: keyof FeedBatch) => bounds(FEED_FIELDS, field)
 const kg = { type: 'kg' } as const
 
 /** Water and ammonia by the calculator's cells. */
-function _hoCalc() {
+function calculated() {
   const trucks = dayTrucksOfTank(valueIn('hSo') || 1)
   const typed = amountIn('hKg')
   const m = typed ?? (trucks.n ? trucks.kg : null)
@@ -191,8 +189,8 @@ function _hoCalc() {
 }
 
 /** The calculator. What was aimed at last time stands in its cells at first. */
-function _hoLive({ drcMuc, nh3Muc }: NonNullable<FeedBatch['calc']> = {}) {
-  const { m, fromTrucks, before, advice, wanted, water, ammonia } = _hoCalc()
+function calculatorView({ drcMuc, nh3Muc }: NonNullable<FeedBatch['calc']> = {}) {
+  const { m, fromTrucks, before, advice, wanted, water, ammonia } = calculated()
   const mass = m === null ? 'nhập KL mủ hoặc gán xe vào hồ' : `${fmtKg(m)}${fromTrucks ? ` (${fromTrucks} xe)` : ''}`
   const litres = !advice.phaLoang
     ? 'không pha loãng'
@@ -200,7 +198,7 @@ function _hoLive({ drcMuc, nh3Muc }: NonNullable<FeedBatch['calc']> = {}) {
       ? 'nhập DRC sau pha loãng'
       : before.drc == null
         ? 'thiếu DRC 2A'
-        : tableNumber(water)
+        : showRounded(water)
   return html`<div class="col-12">
     <div class="card" id="hCalc">
       <div class="card-body row g-2">
@@ -224,10 +222,10 @@ function _hoLive({ drcMuc, nh3Muc }: NonNullable<FeedBatch['calc']> = {}) {
           'NH₃ cần sạc (kg)',
           ammonia === null
             ? '–'
-            : `${tableNumber(ammonia, 1)}${before.nh3 == null ? ' (chưa có NH₃ đo, tính từ 0)' : ''}`,
+            : `${showRounded(ammonia, 1)}${before.nh3 == null ? ' (chưa có NH₃ đo, tính từ 0)' : ''}`,
         )}
         <div class="col-12">
-          ${button('↓ Điền vào hóa chất thêm', _hoDien, { disabled: !water && ammonia === null })}
+          ${button('↓ Điền vào hóa chất thêm', fillAmounts, { disabled: !water && ammonia === null })}
         </div>
         <p class="col-12 m-0 text-secondary">
           V<sub>N</sub> = m × (DRC 2A − DRC sau pha loãng) / DRC sau pha loãng · NH₃ = [m × (%yêu cầu − %đo) + V<sub
@@ -241,8 +239,8 @@ function _hoLive({ drcMuc, nh3Muc }: NonNullable<FeedBatch['calc']> = {}) {
 }
 
 /** The computed amounts into the cells of what was added; nothing is saved by it. */
-function _hoDien() {
-  const { water, ammonia } = _hoCalc()
+function fillAmounts() {
+  const { water, ammonia } = calculated()
   if (water) fillCell('hNuoc', Math.round(water))
   if (ammonia !== null) fillCell('hNh3', roundTo(ammonia, 1))
   showToast('Đã điền lượng nước / NH₃ — kiểm tra lại trước khi lưu', 'success')
@@ -268,7 +266,7 @@ export function moHo(id?: string) {
     formCell('hLangPh', 'TG lắng (phút)', shown?.tgLangPh, { ...num, ...held('tgLangPh'), hint: '10–15' }),
     indicatorCells('hTl_', shown?.tl, '2A — Kiểm tra hồ tiếp liệu (trước xử lý)'),
     formHeading('Tự tính theo QTCN 5.3.2.3'),
-    _hoLive(shown?.calc),
+    calculatorView(shown?.calc),
     formHeading('Lượng hóa chất thêm vào (lượng khô – kg) và thời gian'),
     formCell('hNuoc', 'Nước (lít)', hc.nuoc, { ...kg, ...bounds(ADDED_FIELDS, 'nuoc') }),
     formCell('hNh3', 'NH₃ (kg)', hc.nh3, { ...num, ...bounds(ADDED_FIELDS, 'nh3') }),
@@ -282,7 +280,7 @@ export function moHo(id?: string) {
     </p>`,
     formCell('hGhi', 'Ghi chú', shown?.ghiChu, { wide: true }),
   ]
-  moModal(`${id ? 'Sửa' : 'Thêm'} hồ tiếp liệu — ngày SX ${dayText(day)}`, body, {
+  moModal(`${id ? 'Sửa' : 'Thêm'} hồ tiếp liệu — ngày SX ${showDay(day)}`, body, {
     save: () => luuHo(id, shown, day),
     kept: `ho/${day}/${id ?? ''}`,
   })
@@ -309,16 +307,16 @@ async function luuHo(id?: string, shown?: FeedBatch, day = TabLyTam._ngay) {
   const { hoSo, ngayLT, hc } = row
   if (!ngayLT) return refuse('Chọn ngày ly tâm của hồ (để truy xuất lô)')
   if (ngayLT !== shown?.ngayLT && ngayLT < day)
-    return refuse(`Ngày ly tâm ${dayText(ngayLT)} trước ngày sản xuất ${dayText(day)}`)
-  const late = `Ngày ly tâm ${dayText(ngayLT)} cách ngày sản xuất quá ${REST_DAYS} ngày: hồ sẽ không vào cân đối và truy xuất lô. Vẫn lưu?`
+    return refuse(`Ngày ly tâm ${showDay(ngayLT)} trước ngày sản xuất ${showDay(day)}`)
+  const late = `Ngày ly tâm ${showDay(ngayLT)} cách ngày sản xuất quá ${REST_DAYS} ngày: hồ sẽ không vào cân đối và truy xuất lô. Vẫn lưu?`
   if (ngayLT !== shown?.ngayLT && ngayLT > addDays(day, REST_DAYS) && !(await ask({ title: late, no: 'Sửa ngày' })))
     return false
-  const { before, ammonia } = _hoCalc()
+  const { before, ammonia } = calculated()
   const isTold = before.nh3 != null && hc?.nh3 !== shown?.hc?.nh3
   const far = isTold && farFromNeeded('NH₃ thêm', 'kg', hc?.nh3 ?? null, ammonia)
   if (far && !(await ask({ title: `${far}: có đúng không?`, yes: 'Vẫn lưu', no: 'Xem lại' }))) return false
   const same = bookRows('ho').some((one) => one.id !== id && String(one.hoSo) === hoSo && one.ngayLT === ngayLT)
-  const question = `Hồ số ${hoSo} đã có 1 mẻ cùng ngày ly tâm ${dayText(ngayLT)} trong sổ ngày này. Vẫn ghi thêm mẻ mới?`
+  const question = `Hồ số ${hoSo} đã có 1 mẻ cùng ngày ly tâm ${showDay(ngayLT)} trong sổ ngày này. Vẫn ghi thêm mẻ mới?`
   if (same && !(await ask({ title: question, yes: 'Ghi thêm mẻ' }))) return false
   const sent = await saveRow('ho', id ?? idMoi('h'), row, day, shown)
   saySaved(sent, `Đã lưu hồ số ${hoSo}`)
@@ -329,7 +327,7 @@ async function xoaHo(id: string) {
   const day = TabLyTam._ngay
   const row = findRow('ho', id)
   if (!row || !(mayRemove(row) || mayOrRefuse('delete'))) return
-  await askAndRemove(`Xoá hồ số ${row.hoSo} khỏi sổ ngày ${dayText(day)}?`, () => deleteRow('ho', id, day))
+  await askAndRemove(`Xoá hồ số ${row.hoSo} khỏi sổ ngày ${showDay(day)}?`, () => deleteRow('ho', id, day))
 }
 
 addToWorkbook({ _hoTinh: batchFigures, moHo, luuHo, xoaHo })

@@ -10,7 +10,7 @@ import { enterField } from '#components/fields/sheet-keys'
 import { showToast } from '#components/toast'
 import type { MachineRun, MachineDay } from '#records/latex-workbook'
 import { beginsTooEarly, cycleLength, gioTuPhut, isCycleSlip, tongMay } from '#sanxuat/lytam/core/times'
-import { printButton, noRows, bookHeading, dayText, timeCell } from '#sanxuat/lytam/cells'
+import { printButton, noRows, bookHeading, timeCell } from '#sanxuat/lytam/cells'
 import { workOf } from '#sanxuat/late-work'
 import { N_MAY } from '#sanxuat/lytam/specification'
 import { saveRow, enteredByBoth, rowWrite } from '#sanxuat/lytam/rows'
@@ -24,7 +24,7 @@ import {
   TabLyTam,
   isDayUnread,
 } from '#sanxuat/lytam/workbook'
-import { addDays, timeNow, today } from '#utils/dates'
+import { addDays, timeNow, today, showDay } from '#utils/dates'
 import { sum } from '#utils/numbers'
 
 const machines = Array.from({ length: N_MAY }, (_, at) => String(at + 1))
@@ -55,10 +55,10 @@ const running = () =>
   still?.machines.length && addDays(TabLyTam._ngay, -1) === still.day
     ? html`<div class="alert alert-warning k-bar align-items-center m-0" role="status">
         <span class="flex-fill"
-          >Máy ${still.machines.join(', ')}: chu kỳ ngày ${dayText(still.day)} chưa ghi giờ kết thúc.</span
+          >Máy ${still.machines.join(', ')}: chu kỳ ngày ${showDay(still.day)} chưa ghi giờ kết thúc.</span
         >
         <button type="button" class="btn btn-outline-secondary" @click=${() => chooseDay(still!.day)}>
-          Ghi ở ngày ${dayText(still.day)}
+          Ghi ở ngày ${showDay(still.day)}
         </button>
       </div>`
     : nothing
@@ -102,7 +102,7 @@ const card = (machine: string) => {
       label: `Máy ${machine}, chu kỳ ${at + 1}, ${label}`,
       value: cycles[at]![field],
       disabled: !may,
-      change: (time) => void _mayDoi(machine, at, field, time),
+      change: (time) => void changeTime(machine, at, field, time),
     })
   return html`<section class="card">
     <div class="card-header k-bar align-items-center">
@@ -130,7 +130,7 @@ const card = (machine: string) => {
                       title="Xoá chu kỳ"
                       aria-label="Xoá chu kỳ ${at + 1} của máy ${machine}"
                       data-write
-                      @click=${() => _mayXoaCK(machine, at)}
+                      @click=${() => removeCycle(machine, at)}
                     >
                       ×
                     </button>`
@@ -147,7 +147,7 @@ const card = (machine: string) => {
               style="justify-self:start"
               data-write
               data-add
-              @click=${() => _mayThemCK(machine)}
+              @click=${() => addCycle(machine)}
             >
               + chu kỳ
             </button>`
@@ -160,7 +160,7 @@ const card = (machine: string) => {
         autocomplete="off"
         ?disabled=${!may}
         .value=${unlessTyped(entry(machine).ghiChu)}
-        @change=${({ target }: Event) => _mayGhi(machine, (target as HTMLInputElement).value)}
+        @change=${({ target }: Event) => saveNote(machine, (target as HTMLInputElement).value)}
       />
     </div>
   </section>`
@@ -266,7 +266,7 @@ async function change(machine: string, at: number, times: MachineRun | null) {
   const write = async () => {
     const seen = await seenBy(shown, before)
     const place = at === shown.length ? seen.length : at
-    const title = `Máy ${machine}, chu kỳ ${at + 1} ngày ${dayText(day)}: ${said}`
+    const title = `Máy ${machine}, chu kỳ ${at + 1} ngày ${showDay(day)}: ${said}`
     await changeCycle({ machine, day, seen, at: place, times }, title)
     return replaced(seen, place, times)
   }
@@ -282,7 +282,7 @@ async function change(machine: string, at: number, times: MachineRun | null) {
 }
 
 /** On the day itself a new cycle begins now; who writes the day down afterwards types over it. */
-async function _mayThemCK(machine: string) {
+async function addCycle(machine: string) {
   const at = cyclesOf(machine).length
   added = startOf(machine, at)
   if (!(await change(machine, at, { bd: TabLyTam._ngay === today() ? timeNow() : null, kt: null }))) added = ''
@@ -298,7 +298,7 @@ onDrawn(() => {
 /** The cycles that somebody saw when he went into a cell: with one that a colleague takes out meanwhile, others move up. */
 let begun: { machine: string; day: string; cycles: readonly MachineRun[] } | undefined
 
-function _mayDoi(machine: string, at: number, field: keyof MachineRun, time: string) {
+function changeTime(machine: string, at: number, field: keyof MachineRun, time: string) {
   const now = cyclesOf(machine)
   const isFewer = begun?.machine === machine && begun.day === TabLyTam._ngay && now.length < begun.cycles.length
   const place = isFewer ? placeOf(now, begun!.cycles, at) : at
@@ -307,14 +307,14 @@ function _mayDoi(machine: string, at: number, field: keyof MachineRun, time: str
   return redraw()
 }
 
-async function _mayXoaCK(machine: string, at: number) {
+async function removeCycle(machine: string, at: number) {
   const { bd, kt } = cyclesOf(machine)[at] ?? {}
   const question = `Xoá chu kỳ ${at + 1} (${bd ?? '…'} – ${kt ?? '…'}) của máy ${machine}?`
   if ((bd || kt) && !(await ask({ title: question, yes: 'Xoá', no: 'Giữ lại', danger: true }))) return
   await change(machine, at, null)
 }
 
-async function _mayGhi(machine: string, text: string) {
+async function saveNote(machine: string, text: string) {
   if (!mayOrRefuse(rightOf(machine))) return redraw()
   try {
     const note = text.trim() || null
@@ -332,4 +332,4 @@ async function _mayGhi(machine: string, text: string) {
   }
 }
 
-addToWorkbook({ _mayThemCK, _mayDoi, _mayXoaCK, _mayGhi })
+addToWorkbook({ _mayThemCK: addCycle, _mayDoi: changeTime, _mayXoaCK: removeCycle, _mayGhi: saveNote })

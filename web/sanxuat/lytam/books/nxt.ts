@@ -6,15 +6,15 @@ import { reasonOf } from '#utils/reason'
 import { redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { EnteredAmount, WorkbookDay } from '#records/latex-workbook'
-import { fmtKg } from '#sanxuat/lytam/core/numbers'
-import { printButton, bookHeading, tableNumber, dayText } from '#sanxuat/lytam/cells'
+import { fmtKg, showRounded } from '#sanxuat/lytam/core/numbers'
+import { printButton, bookHeading } from '#sanxuat/lytam/cells'
 import { notKnown } from '#sanxuat/lytam/parts'
 import { numberColumn, printTable } from '#sanxuat/lytam/print/columns'
 import { printForm } from '#sanxuat/lytam/print/paper'
 import { type Movement, PRODUCTS, stockMovement } from '#sanxuat/lytam/reports'
 import { type ScreenColumn, type ScreenColumnGroup, screenTable } from '#sanxuat/lytam/screen-table'
 import { readDay, addToWorkbook, mayDo, TabLyTam } from '#sanxuat/lytam/workbook'
-import { addDays } from '#utils/dates'
+import { addDays, showDay } from '#utils/dates'
 import { sum } from '#utils/numbers'
 
 /** The day on which the latex of a centrifuge day arrived, and its book. */
@@ -24,26 +24,26 @@ interface Arrival {
   d?: WorkbookDay
   problem?: string
 }
-let _nxtNgayVe: Arrival | undefined
+let arrivalShown: Arrival | undefined
 
 export async function readArrival(day?: string) {
   const lt = TabLyTam._ngay
   const mine: Arrival = { lt, ve: day || addDays(lt, -1) }
-  _nxtNgayVe = mine
+  arrivalShown = mine
   redraw()
   try {
     mine.d = (await readDay(mine.ve)) ?? {}
   } catch (error) {
     console.error('[LyTam] arrival', error)
     mine.problem = reasonOf(error)
-    if (_nxtNgayVe === mine) showToast(`Lỗi tải sổ: ${mine.problem}`, 'error')
+    if (arrivalShown === mine) showToast(`Lỗi tải sổ: ${mine.problem}`, 'error')
   }
-  if (_nxtNgayVe === mine) redraw()
+  if (arrivalShown === mine) redraw()
 }
 
-export const open = () => readArrival(_nxtNgayVe?.lt === TabLyTam._ngay ? _nxtNgayVe.ve : undefined)
+export const open = () => readArrival(arrivalShown?.lt === TabLyTam._ngay ? arrivalShown.ve : undefined)
 
-const current = () => (_nxtNgayVe?.lt === TabLyTam._ngay ? _nxtNgayVe : undefined)
+const current = () => (arrivalShown?.lt === TabLyTam._ngay ? arrivalShown : undefined)
 
 export const movementWith = (book: WorkbookDay, arrival: WorkbookDay) =>
   stockMovement({ day: TabLyTam._ngay, book, arrival, lots: TabLyTam._lots, slips: TabLyTam._xuat })
@@ -113,7 +113,7 @@ export function view() {
         <span role="status"
           >${
             arrival?.d
-              ? `${nl.n} xe · ${fmtKg(nl.lit)} lít · ${fmtKg(nl.kg)} kg · DRC ${tableNumber(nl.drc, 2) || '–'}% · quy khô ${fmtKg(nl.qk)} kg${untested(nl)}`
+              ? `${nl.n} xe · ${fmtKg(nl.lit)} lít · ${fmtKg(nl.kg)} kg · DRC ${showRounded(nl.drc, 2) || '–'}% · quy khô ${fmtKg(nl.qk)} kg${untested(nl)}`
               : arrival?.problem
                 ? html`<button
                     type="button"
@@ -143,11 +143,11 @@ export function inNXT() {
   return printForm(
     'Phụ lục 8',
     'PHIẾU BÁO THÀNH PHẨM NHẬP - XUẤT - TỒN KHO',
-    `Ngày ly tâm: ${dayText(TabLyTam._ngay)}`,
+    `Ngày ly tâm: ${showDay(TabLyTam._ngay)}`,
     [
       printTable(columns(movement), linesOf(movement), ['CỘNG', 1]),
       html`<div class="text">
-        <b>NGUYÊN LIỆU MỦ NƯỚC</b> &emsp;&emsp;&emsp; <b>Ngày về: ${dayText(arrival.ve)}</b>
+        <b>NGUYÊN LIỆU MỦ NƯỚC</b> &emsp;&emsp;&emsp; <b>Ngày về: ${showDay(arrival.ve)}</b>
       </div>`,
       printTable<typeof nl>(
         [

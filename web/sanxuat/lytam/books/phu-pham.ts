@@ -2,7 +2,8 @@
 import { bounds } from '#components/forms/stands'
 import type { ByProduct } from '#records/latex-workbook'
 import { BY_PRODUCT_FIELDS } from '#records/latex-workbook-fields'
-import { amountIn, numberIn, formCell, dayText, moModal, formHeading } from '#sanxuat/lytam/cells'
+import { showDay } from '#utils/dates'
+import { amountIn, numberIn, formCell, moModal, formHeading } from '#sanxuat/lytam/cells'
 import { saySaved } from '#sanxuat/lytam/parts'
 import { saveRows } from '#sanxuat/lytam/rows'
 import { addToWorkbook, mayOrRefuse, TabLyTam } from '#sanxuat/lytam/workbook'
@@ -36,15 +37,15 @@ export function moPP() {
         }),
       ),
     ])
-  moModal(`Mủ skim / mủ đông — ngày ly tâm ${dayText(day)}`, body, {
-    save: () => _luuPP(shown, day),
+  moModal(`Mủ skim / mủ đông — ngày ly tâm ${showDay(day)}`, body, {
+    save: () => saveByProducts(shown, day),
     failed: 'Lỗi: ',
     kept: `phuPham/${day}`,
   })
 }
 
 /** Both in one batch, and of each only what was changed. */
-async function _luuPP(shown: Partial<Record<Kind, ByProduct>>, day: string) {
+async function saveByProducts(shown: Partial<Record<Kind, ByProduct>>, day: string) {
   const rows = kinds.map(([kind]) => {
     const row = Object.fromEntries(
       fields.map(([field]) => [field, (field.endsWith('Drc') ? numberIn : amountIn)(cell(kind, field))]),
@@ -56,4 +57,4 @@ async function _luuPP(shown: Partial<Record<Kind, ByProduct>>, day: string) {
   return true
 }
 
-addToWorkbook({ moPP, _luuPP })
+addToWorkbook({ moPP, _luuPP: saveByProducts })

@@ -10,7 +10,7 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { type Assignment, type DeploymentSheet, FAC } from '#records/latex-workbook'
-import { tidyTime, printButton, bookHeading, dayText, formHeading } from '#sanxuat/lytam/cells'
+import { tidyTime, printButton, bookHeading, formHeading } from '#sanxuat/lytam/cells'
 import {
   wholeSheet,
   cellValue,
@@ -32,7 +32,7 @@ import {
   TabLyTam,
   isDayUnread,
 } from '#sanxuat/lytam/workbook'
-import { addDays, timeOf } from '#utils/dates'
+import { addDays, timeOf, showDay } from '#utils/dates'
 import { serverTimestamp } from '#utils/db'
 import { askBeforeLeaving } from '#utils/page/leaving'
 import { onChanged } from '#utils/news'
@@ -161,7 +161,7 @@ const linesOf = (pc: readonly Assignment[], single = false) => {
 }
 
 /** `tag`: `to` or `ca` with the number of the block. */
-function _bangPC(sheet: Sheet, tag: string, pc: readonly Assignment[]) {
+function assignmentTable(sheet: Sheet, tag: string, pc: readonly Assignment[]) {
   const cells = (row: number) =>
     (['cv', 'ng', 'xl'] as const).map(
       (field, at) =>
@@ -232,7 +232,7 @@ function state() {
   const { suaBoi, suaLuc = '' } = stored() ?? {}
   return suaBoi
     ? `Lưu lần cuối: ${suaBoi} ${timeOf(suaLuc)}`
-    : html`<b>Ngày ${dayText(TabLyTam._ngay)} chưa lập phiếu.</b>`
+    : html`<b>Ngày ${showDay(TabLyTam._ngay)} chưa lập phiếu.</b>`
 }
 
 export function view() {
@@ -264,7 +264,7 @@ export function view() {
               cell(sheet, `to${at}|ten`, 'Tổ', { hint: 'tên tổ' }),
               cell(sheet, `to${at}|toTruong`, 'Tổ trưởng (phân công xếp loại)'),
               cell(sheet, `to${at}|noiDung`, 'Nội dung triển khai', { wide: true, lines: 3 }),
-              _bangPC(sheet, `to${at}`, pc),
+              assignmentTable(sheet, `to${at}`, pc),
             ],
             !at,
           ),
@@ -273,7 +273,7 @@ export function view() {
         ${sheet.pcCa.map(({ pc }, at) =>
           drawLater(() => [
             cell(sheet, `ca${at}|caTruong`, `Phân công xếp loại — Ca trưởng ca ${at + 1}`, { wide: true }),
-            _bangPC(sheet, `ca${at}`, pc),
+            assignmentTable(sheet, `ca${at}`, pc),
           ]),
         )}
       </div>
@@ -330,7 +330,7 @@ export async function luuPL1() {
   const own = { form: { name: nameOf(day), state: Object.fromEntries(sent) }, says: [...sent.values()] }
   let there
   try {
-    there = await saveSheet({ day, typed }, `Phiếu triển khai ngày ${dayText(day)}`, own)
+    there = await saveSheet({ day, typed }, `Phiếu triển khai ngày ${showDay(day)}`, own)
   } catch (error) {
     console.error('[LyTam] pl1', error)
     showToast(`Lỗi lưu: ${reasonOf(error)}`, 'error')
@@ -341,7 +341,7 @@ export async function luuPL1() {
   if (draft.size) keptOf(day).keepSoon()
   else keptOf(day).drop()
   redraw()
-  saySaved(!!there, `Đã lưu phiếu triển khai ngày ${dayText(day)}`)
+  saySaved(!!there, `Đã lưu phiếu triển khai ngày ${showDay(day)}`)
 }
 
 export async function goiYPL1() {
@@ -411,7 +411,7 @@ export function inPL1() {
       leader('Tổ trưởng', toTruong),
       printedPC(pc),
     ]),
-    html`<div class="line"><b>4. TRIỂN KHAI CA SẢN XUẤT</b>: (Ngày: ${dayText(sheet.ngayCa)})</div>
+    html`<div class="line"><b>4. TRIỂN KHAI CA SẢN XUẤT</b>: (Ngày: ${showDay(sheet.ngayCa)})</div>
       <div class="line">Nội dung triển khai:</div>
       <table>
         <tbody>
@@ -427,7 +427,7 @@ export function inPL1() {
     box(sheet.noiDungCa),
     sheet.pcCa.map(({ caTruong, pc }) => [leader('Ca trưởng', caTruong), printedPC(pc)]),
   ]
-  return printForm('Phụ lục 1', 'PHIẾU TRIỂN KHAI SẢN XUẤT', `Ngày ${dayText(day)}`, body, null, true)
+  return printForm('Phụ lục 1', 'PHIẾU TRIỂN KHAI SẢN XUẤT', `Ngày ${showDay(day)}`, body, null, true)
 }
 
 addToWorkbook({ goiYPL1, luuPL1, inPL1: whenDayKnown(inPL1) })

@@ -4,19 +4,20 @@ import type { FeedBatch, TransferRow, TruckRow } from '#records/latex-workbook'
 import { feedMass } from '#sanxuat/lytam/core/balance'
 import { truckMass, transferTotals } from '#sanxuat/lytam/core/masses'
 import { gioTuPhut, tongMay } from '#sanxuat/lytam/core/times'
-import { dayText, pointLabel } from '#sanxuat/lytam/cells'
+import { pointLabel } from '#utils/map/reception-points'
+import { showDay } from '#utils/dates'
 import { whenDayKnown } from '#sanxuat/lytam/parts'
 import { type Column, numberColumn, printTable, columnTotal } from '#sanxuat/lytam/print/columns'
 import { printForm } from '#sanxuat/lytam/print/paper'
 import { LATEX_KINDS, N_MAY } from '#sanxuat/lytam/specification'
 import { addToWorkbook, bookRows, TabLyTam } from '#sanxuat/lytam/workbook'
 
-const ofDay = () => `Ngày ${dayText(TabLyTam._ngay)}`
+const ofDay = () => `Ngày ${showDay(TabLyTam._ngay)}`
 /** The day stands in the first row only. */
 const dayColumn = (head: string): Column<unknown> => ({
   head,
   look: 'c',
-  cell: (_, place) => (place ? '' : dayText(TabLyTam._ngay)),
+  cell: (_, place) => (place ? '' : showDay(TabLyTam._ngay)),
 })
 const inOrder = <Row extends { stt?: number | null }>(rows: Row[]) => rows.sort((a, b) => (a.stt ?? 0) - (b.stt ?? 0))
 
@@ -129,7 +130,7 @@ export function inMay() {
     [
       {
         head: 'Ngày\n(giờ bắt đầu, giờ kết thúc, chu kỳ)',
-        cell: (cycle) => `${cycle ? '' : `${dayText(TabLyTam._ngay)} — `}chu kỳ ${cycle + 1}`,
+        cell: (cycle) => `${cycle ? '' : `${showDay(TabLyTam._ngay)} — `}chu kỳ ${cycle + 1}`,
       },
       ...columns,
     ],
@@ -199,7 +200,7 @@ export function inCL() {
       numberColumn('%Laurat/\nlatex', ({ made }) => made.pLau, 4),
       numberColumn('%TMTD-\nZnO/latex', ({ made }) => made.pTm, 4),
       { head: 'Bồn tồn\ntrữ', look: 'c', cell: ({ made }) => made.bon.join(', ') },
-      { head: 'Ngày\nsản xuất', look: 'c', cell: () => dayText(TabLyTam._ngay) },
+      { head: 'Ngày\nsản xuất', look: 'c', cell: () => showDay(TabLyTam._ngay) },
       numberColumn('pH', ({ result }) => result?.ph, 2),
       numberColumn('Mg', ({ result }) => result?.mg),
       numberColumn('VFA', ({ result }) => result?.vfa, 3),

@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import type { ExportSlip, LotResult, SlipRow, StorageLot } from '#records/latex-workbook'
 import { isComplete, kiemBo, nonRubber } from '#sanxuat/lytam/core/limits'
 import { ngaySinhNhat } from '#sanxuat/lytam/core/stock'
-import { dayText } from '#sanxuat/lytam/cells'
+import { showDay } from '#utils/dates'
 import { type Column, type ColumnGroup, numberColumn, printTable, columnTotal } from '#sanxuat/lytam/print/columns'
 import { printForm } from '#sanxuat/lytam/print/paper'
 import { BAO_BI, standardLimits, tenLoai } from '#sanxuat/lytam/specification'
@@ -68,10 +68,10 @@ const readings = <Row>(of: (row: Row) => LotResult | undefined): Column<Row>[] =
 export function inLo(id: string) {
   const lot = loById(id)
   if (!lot) return
-  const birthday = dayText(ngaySinhNhat(lot.nhap))
+  const birthday = showDay(ngaySinhNhat(lot.nhap))
   const table = printTable<LotEvent>(
     [
-      { head: 'Ngày\nhoạt động', look: 'c', cell: ({ ngay }) => dayText(ngay) },
+      { head: 'Ngày\nhoạt động', look: 'c', cell: ({ ngay }) => showDay(ngay) },
       { head: 'Ngày\nsinh nhật', look: 'c', cell: ({ kn }) => (kn ? birthday : '') },
       { head: 'KẾT QUẢ KIỂM NGHIỆM', columns: readings(({ kn }) => kn) },
       {
@@ -105,14 +105,14 @@ function testsOfMonth(): Test[] {
     .filter(({ result }) => result.ngay?.startsWith(month))
     .sort((a, b) => (a.result.ngay < b.result.ngay ? -1 : Number(a.result.ngay > b.result.ngay)))
 }
-const ofMonth = () => `Tháng ${dayText(TabLyTam._ngay).slice(3)}`
+const ofMonth = () => `Tháng ${showDay(TabLyTam._ngay).slice(3)}`
 
 export function inSN() {
   const volumes = ({ result: { mau } }: Test) => [mau?.v1, mau?.v2, mau?.v3]
   const table = printTable<Test>(
     [
       { head: 'Stt', look: 'c', cell: (_, place) => place + 1 },
-      { head: 'Ngày, tháng, năm', look: 'c', cell: ({ result }) => dayText(result.ngay) },
+      { head: 'Ngày, tháng, năm', look: 'c', cell: ({ result }) => showDay(result.ngay) },
       { head: 'Số lô', cell: ({ lot }) => `${lot.code} (bồn ${lot.bon})` },
       {
         head: 'Vị trí lấy mẫu - số lượng (ml)\n(độ cao chất lỏng từ trên xuống)',
@@ -139,7 +139,7 @@ export function gradeOf({ lot, result }: Test): string {
 export function inKQ() {
   const table = printTable<Test>(
     [
-      { head: 'Ngày', look: 'c', cell: ({ result }) => dayText(result.ngay) },
+      { head: 'Ngày', look: 'c', cell: ({ result }) => showDay(result.ngay) },
       { head: 'Hạng\ndự kiến', look: 'c', cell: ({ lot }) => lot.loai },
       { head: 'Lô KN', look: 'c', cell: ({ lot }) => lot.code },
       { head: 'Bồn số', look: 'c', cell: ({ lot }) => lot.bon },
@@ -174,7 +174,7 @@ const order = ({ chiThi, khachHang, hanGio, hanNgay, congNhan, kyMaHieu }: Expor
   const given = (value: string | null | undefined) => html`<b>${value || '……'}</b>`
   return html`<div class="text">
     Theo chỉ thị giao hàng số: ${given(chiThi)} &emsp;Chuẩn bị cho khách hàng: ${given(khachHang)}<br />
-    Hoàn tất và giao hàng trước ${given(hanGio)} giờ, ngày ${given(dayText(hanNgay))}<br />
+    Hoàn tất và giao hàng trước ${given(hanGio)} giờ, ngày ${given(showDay(hanNgay))}<br />
     Công nhân thực hiện: <b>${congNhan}</b><br />
     Nội dung ký mã hiệu (nếu có): ${kyMaHieu}
   </div>`
@@ -210,7 +210,7 @@ export function inXuat(id: string) {
   return printForm(
     'Phụ lục 3h',
     'PHIẾU KIỂM TRA XUẤT HÀNG LATEX',
-    `Số: ${slip.so ?? ''} — ngày ${dayText(slip.ngay)}`,
+    `Số: ${slip.so ?? ''} — ngày ${showDay(slip.ngay)}`,
     [order(slip), printTable(columns, rows, ['Cộng', 3])],
     ['Nhân viên QLCL', 'Thủ kho KHVT', 'Bảo vệ', 'Tổ trưởng NLTP'],
   )

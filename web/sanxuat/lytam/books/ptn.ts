@@ -9,6 +9,7 @@ import { unlessTyped } from '#components/fields/unless-typed'
 import { showToast } from '#components/toast'
 import { FAC, type Indicator, type LabRun } from '#records/latex-workbook'
 import { showRounded } from '#sanxuat/lytam/core/numbers'
+import { showDay } from '#utils/dates'
 import {
   numberIn,
   rowButtons,
@@ -20,7 +21,6 @@ import {
   bookHeading,
   valueIn,
   cellNumber,
-  dayText,
   moModal,
   refuse,
   Refused,
@@ -64,9 +64,9 @@ import { serverTimestamp } from '#utils/db'
 import { round } from '#utils/numbers'
 import { compareText } from '#utils/text'
 
-let _ptnLoai: TestKey = 'drcxe'
+let chosenTest: TestKey = 'drcxe'
 export function chooseTest(test: TestKey) {
-  _ptnLoai = test
+  chosenTest = test
   redraw()
 }
 
@@ -83,7 +83,7 @@ const nameOf = (key: Indicator) => TEN_CT[key] ?? key
 
 const chip = ([key, { ten, pl }]: [string, { ten: string; pl: string }]) => {
   const count = runsOf(key).length
-  const chosen = key === _ptnLoai
+  const chosen = key === chosenTest
   return html`<button
     type="button"
     class=${chosen ? 'nav-link active' : 'nav-link'}
@@ -126,7 +126,7 @@ const coefficient = () =>
   </div>`
 
 function table(runs: Row<'ptn'>[]) {
-  const { nhap, kq } = testOf(_ptnLoai)
+  const { nhap, kq } = testOf(chosenTest)
   const averages = sampleAverages(runs)
   return html`<div class="card k-scroll">
     <table class="table table-hover k-table m-0">
@@ -168,30 +168,30 @@ function table(runs: Row<'ptn'>[]) {
 const noSheet: readonly TestKey[] = ['drcxe', 'drc', 'mg']
 
 export function view() {
-  const runs = inOrder(_ptnLoai)
-  const { ten } = PTN[_ptnLoai]
+  const runs = inOrder(chosenTest)
+  const { ten } = PTN[chosenTest]
   return html`<nav class="k-tabs nav nav-pills" aria-label="Phép thử" ${keepInSight()}>
       ${Object.entries(PTN).map(chip)}
     </nav>
     ${bookHeading('🔬 Phòng kiểm nghiệm nhà máy — sổ & phiếu kết quả', 'Phụ lục 3a1–3a14', [
       addButton(() => moPTN(), '+ Thêm lần thử'),
       printButton('inPTNSo', '🖨 In sổ'),
-      noSheet.includes(_ptnLoai) ? nothing : printButton('inPTNPhieu', '🖨 In phiếu KQ'),
+      noSheet.includes(chosenTest) ? nothing : printButton('inPTNPhieu', '🖨 In phiếu KQ'),
     ])}
-    ${formulas()} ${_ptnLoai === 'drcxe' && TabLyTam._docOk ? coefficient() : nothing}
-    ${runs.length ? table(runs) : noRows(`Ngày ${dayText(TabLyTam._ngay)} chưa có lần thử ${ten}.${mayDo('create') ? ' Bấm "+ Thêm lần thử".' : ''}`)}`
+    ${formulas()} ${chosenTest === 'drcxe' && TabLyTam._docOk ? coefficient() : nothing}
+    ${runs.length ? table(runs) : noRows(`Ngày ${showDay(TabLyTam._ngay)} chưa có lần thử ${ten}.${mayDo('create') ? ' Bấm "+ Thêm lần thử".' : ''}`)}`
 }
 
 // ---- one run
 
 /** The readings in the open form. */
-const _ptnDoc = (test: string) =>
+const typedReadings = (test: string) =>
   Object.fromEntries(
     testOf(test).nhap.map(([key]) => [key, key === TEXT_READING ? textIn(`km_${key}`) : numberIn(`km_${key}`)]),
   )
 
 const resultLine = (test: string, solutions = labSolutions() as LabRun['chuan']) => {
-  const results = tinhPTN(test, _ptnDoc(test), solutions)
+  const results = tinhPTN(test, typedReadings(test), solutions)
   return html`<p class="col-12 m-0" role="status">
     Kết quả lần này:
     ${testOf(test).kq.map(
@@ -205,7 +205,7 @@ export function moPTN(id?: string) {
   const day = TabLyTam._ngay
   const shown = findRow('ptn', id)
   if (id && !shown) return
-  const test = shown?.loai ?? _ptnLoai
+  const test = shown?.loai ?? chosenTest
   const latest = runsOf(test).at(-1)
   const { ten, nhap } = testOf(test)
   const samples = samplesOfDay(test, TabLyTam._doc, TabLyTam._lots)
@@ -232,7 +232,7 @@ export function moPTN(id?: string) {
       resultLine(test, shown?.chuan),
     ]
   }
-  moModal(`${id ? 'Sửa' : 'Thêm'} lần thử ${ten} — ${dayText(day)}`, body, {
+  moModal(`${id ? 'Sửa' : 'Thêm'} lần thử ${ten} — ${showDay(day)}`, body, {
     save: () => luuPTN(id, test, { day, shown, names: new Map(samples) }),
     kept: `ptn/${day}/${test}/${id ?? ''}`,
   })
@@ -293,7 +293,7 @@ export async function luuPTN(id: string | undefined, test: string, { day, shown,
     nguoiTest: textIn('pNguoi'),
     kiemTra: textIn('pKiem'),
     ghiChu: textIn('pGhi'),
-    ..._ptnDoc(test),
+    ...typedReadings(test),
   }
   const run = await reckoned(typed as LabRun, shown)
   const others = runsOf(test).filter((one) => one.id !== id && sampleOf(one) === sampleOf(run))
@@ -331,7 +331,7 @@ export async function saveTruckCoefficient(text: string) {
   if (!mayOrRefuse('edit', 'ptn')) return
   const [day, heSo] = [TabLyTam._ngay, text.trim() || null]
   try {
-    const title = `Hệ số DRC xe ngày ${dayText(day)}: ${heSo ?? 'trống'}`
+    const title = `Hệ số DRC xe ngày ${showDay(day)}: ${heSo ?? 'trống'}`
     saySaved(!!(await saveCoefficient({ day, heSo }, title)), 'Đã lưu hệ số')
   } catch (error) {
     showToast(`Lỗi lưu: ${reasonOf(error)}`, 'error')
@@ -355,17 +355,17 @@ function columnsOfResults(test: string, runs: readonly LabRun[]): Column<LabRun>
 
 /** The register: every run of the day with its readings. */
 export function inPTNSo() {
-  const { ten, pl } = PTN[_ptnLoai]
-  const runs = inOrder(_ptnLoai)
+  const { ten, pl } = PTN[chosenTest]
+  const runs = inOrder(chosenTest)
   const { heSo } = TabLyTam._doc.ptnMeta ?? {}
-  return printForm(`Phụ lục ${pl}`, `SỔ KIỂM NGHIỆM – ${ten.toUpperCase()}`, `Ngày ${dayText(TabLyTam._ngay)}`, [
-    _ptnLoai === 'drcxe' && heSo ? html`<div class="line">Hệ số: <b>${heSo}</b></div>` : nothing,
+  return printForm(`Phụ lục ${pl}`, `SỔ KIỂM NGHIỆM – ${ten.toUpperCase()}`, `Ngày ${showDay(TabLyTam._ngay)}`, [
+    chosenTest === 'drcxe' && heSo ? html`<div class="line">Hệ số: <b>${heSo}</b></div>` : nothing,
     printTable<LabRun>(
       [
         sampleColumn,
         runColumn,
-        ...readingColumns(_ptnLoai),
-        ...columnsOfResults(_ptnLoai, runs),
+        ...readingColumns(chosenTest),
+        ...columnsOfResults(chosenTest, runs),
         { head: 'Người test', cell: ({ nguoiTest }) => nguoiTest },
         { head: 'Kiểm tra viên', cell: ({ kiemTra }) => kiemTra },
         { head: 'Ghi chú', cell: ({ ghiChu }) => ghiChu },
@@ -377,13 +377,13 @@ export function inPTNSo() {
 
 /** The sheet of results: what each sample has, for who asked for it. */
 export function inPTNPhieu() {
-  const { ten, pl } = PTN[_ptnLoai]
-  const runs = inOrder(_ptnLoai)
+  const { ten, pl } = PTN[chosenTest]
+  const runs = inOrder(chosenTest)
   return printForm(
     `Phụ lục ${pl}`,
     `PHIẾU KẾT QUẢ KIỂM NGHIỆM – ${ten.toUpperCase()}`,
-    `Ngày ${dayText(TabLyTam._ngay)}`,
-    printTable<LabRun>([sampleColumn, runColumn, ...columnsOfResults(_ptnLoai, runs)], runs),
+    `Ngày ${showDay(TabLyTam._ngay)}`,
+    printTable<LabRun>([sampleColumn, runColumn, ...columnsOfResults(chosenTest, runs)], runs),
     ['Người thử nghiệm', 'Kiểm tra viên'],
     true,
   )

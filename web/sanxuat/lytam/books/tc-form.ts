@@ -17,7 +17,6 @@ import {
   formCell,
   textIn,
   valueIn,
-  dayText,
   fillCell,
   moModal,
   refuse,
@@ -51,7 +50,7 @@ import {
   signedInPerson,
   TabLyTam,
 } from '#sanxuat/lytam/workbook'
-import { thisMoment, timeNow } from '#utils/dates'
+import { thisMoment, timeNow, showDay } from '#utils/dates'
 
 /** The storage tanks with what they hold. */
 export function storageTankOptions() {
@@ -100,7 +99,7 @@ function dose(m: number, { name, range, strength, cell, unit, decimals }: Dose) 
 }
 
 /** What the filling needs of ammonia and chemicals. */
-function _tcLive() {
+function needsView() {
   const m = massNow()
   if (m === null) return html`<p class="m-0">Nhập sản lượng (lít) để tự tính.</p>`
   const { nh3TC, laurat, tmtd } = specOf(kindNow())
@@ -114,7 +113,7 @@ function _tcLive() {
           needed === null
             ? 'nhập NH₃ lần 1'
             : html`<b>${showRounded(needed, 1)}</b> kg
-                <button type="button" class="btn btn-link py-0" @click=${() => _tcDien(needed)}>↓ điền</button>`
+                <button type="button" class="btn btn-link py-0" @click=${() => fillAmmonia(needed)}>↓ điền</button>`
         }
         <span class="text-secondary">(m × (%yêu cầu − %đo) / 100)</span>
       </li>
@@ -123,7 +122,7 @@ function _tcLive() {
     </ul>`
 }
 
-const _tcDien = (kg: number) => fillCell('tNh3BS', roundTo(kg, 1))
+const fillAmmonia = (kg: number) => fillCell('tNh3BS', roundTo(kg, 1))
 
 function secondCheck() {
   const limit = specOf(kindNow()).tc.nh3
@@ -162,7 +161,7 @@ export function moTC(id?: string) {
     formCell('tTsc', 'TSC nhanh (%)', shown?.tscNhanh, { ...num, ...held('tscNhanh') }),
     formCell('tNh3L1', 'NH₃ lần 1 (%)', shown?.nh3L1, { ...num, ...held('nh3L1') }),
     formHeading('Hóa chất bổ sung tại bồn trung chuyển'),
-    html`<div class="col-12"><div class="card card-body" id="tCalc">${_tcLive()}</div></div>`,
+    html`<div class="col-12"><div class="card card-body" id="tCalc">${needsView()}</div></div>`,
     formCell('tNh3BS', 'NH₃ bổ sung (kg)', shown?.nh3BoSung, { ...num, ...held('nh3BoSung') }),
     formCell('tLaurat', 'Amoni laurat 10% (lít)', shown?.laurat, { ...num, ...held('laurat') }),
     formCell('tTmtd', 'TMTD-ZnO 25% (kg)', shown?.tmtd, { ...num, ...held('tmtd') }),
@@ -177,7 +176,7 @@ export function moTC(id?: string) {
     id ? formCell('tNgay', 'Thuộc sổ ngày', day, { type: 'date' }) : nothing,
     formCell('tGhi', 'Ghi chú', shown?.ghiChu),
   ]
-  moModal(`${id ? 'Sửa' : 'Thêm'} lượt bồn trung chuyển — ${dayText(day)}`, body, {
+  moModal(`${id ? 'Sửa' : 'Thêm'} lượt bồn trung chuyển — ${showDay(day)}`, body, {
     save: () => luuTC(id, shown, day),
     kept: `tc/${day}/${id ?? ''}`,
   })
@@ -217,10 +216,10 @@ async function luuTC(id?: string, shown?: TransferRow, day = TabLyTam._ngay) {
 
   const saved = await saveTransfer({ id: id ?? idMoi('t'), row, shown, day, lots: lots.map((lot) => lot.id) })
   const isMoved = !!id && to !== day
-  const moved = isMoved && (await moveTransfer({ id, day, to }, `Lượt bồn trung chuyển sang ngày ${dayText(to)}`))
+  const moved = isMoved && (await moveTransfer({ id, day, to }, `Lượt bồn trung chuyển sang ngày ${showDay(to)}`))
 
   const lot = saved?.result?.lot
-  if (isMoved) saySaved(!!moved, `Đã chuyển sang sổ ngày ${dayText(to)}`)
+  if (isMoved) saySaved(!!moved, `Đã chuyển sang sổ ngày ${showDay(to)}`)
   else saySaved(!!saved, lot ? `Đã lưu — cộng vào lô ${lot.code} (bồn ${lot.bon})` : 'Đã lưu')
   return true
 }
@@ -231,7 +230,7 @@ async function xoaTC(id: string) {
   if (!row || !(mayRemove(row) || mayOrRefuse('delete'))) return
   const less = belowNothing(loById(row.loId), row, 0)
   if (less) return showToast(less, 'error')
-  const question = `Xoá lượt trung chuyển ${row.stt ?? ''} (${fmtKg(transferMass(row))} kg) ngày ${dayText(day)}? Lô bồn ${row.bonTT ?? ''} sẽ trừ tương ứng.`
+  const question = `Xoá lượt trung chuyển ${row.stt ?? ''} (${fmtKg(transferMass(row))} kg) ngày ${showDay(day)}? Lô bồn ${row.bonTT ?? ''} sẽ trừ tương ứng.`
   await askAndRemove(
     question,
     async () => !!(await removeTransfer({ id, day, seen: row }, `Xoá lượt trung chuyển ${row.stt ?? ''}`)),

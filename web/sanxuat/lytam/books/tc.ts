@@ -4,7 +4,9 @@ import { html } from 'lit-html'
 import type { TransferRow } from '#records/latex-workbook'
 import { datCT } from '#sanxuat/lytam/core/limits'
 import { transferMass } from '#sanxuat/lytam/core/masses'
-import { rowButtons, printButton, addButton, noRows, bookHeading, tableNumber, dayText } from '#sanxuat/lytam/cells'
+import { showDay } from '#utils/dates'
+import { showRounded } from '#sanxuat/lytam/core/numbers'
+import { rowButtons, printButton, addButton, noRows, bookHeading } from '#sanxuat/lytam/cells'
 import { numberColumn } from '#sanxuat/lytam/print/columns'
 import { type ScreenColumn, screenTable } from '#sanxuat/lytam/screen-table'
 import { specOf, tenLoai } from '#sanxuat/lytam/specification'
@@ -46,9 +48,9 @@ function table(rows: Row<'tc'>[]) {
     { head: 'Ca trưởng', phone: 'bare', cell: ({ caTruong }) => caTruong },
   ]
   return html`<p class="m-0">
-      <b>${rows.length}</b> lượt · <b>${tableNumber(total('lit'))}</b> lít ≈ <b>${tableNumber(kg)}</b> kg · NH₃ bổ sung
-      ${tableNumber(total('nh3BoSung'), 1)} kg · Laurat 10% ${tableNumber(total('laurat'), 1)} lít · TMTD-ZnO 25%
-      ${tableNumber(total('tmtd'), 2)} kg
+      <b>${rows.length}</b> lượt · <b>${showRounded(total('lit'))}</b> lít ≈ <b>${showRounded(kg)}</b> kg · NH₃ bổ sung
+      ${showRounded(total('nh3BoSung'), 1)} kg · Laurat 10% ${showRounded(total('laurat'), 1)} lít · TMTD-ZnO 25%
+      ${showRounded(total('tmtd'), 2)} kg
     </p>
     ${screenTable(columns, rows, { last: 'Cộng', said: true, buttons: ({ id }) => rowButtons('TC', id) })}`
 }
@@ -67,5 +69,5 @@ export function view() {
       lô của bồn tồn trữ.
     </p>`,
   )}
-  ${rows.length ? table(rows) : noRows(`Ngày ${dayText(TabLyTam._ngay)} chưa có lượt bồn trung chuyển nào.`)}`
+  ${rows.length ? table(rows) : noRows(`Ngày ${showDay(TabLyTam._ngay)} chưa có lượt bồn trung chuyển nào.`)}`
 }

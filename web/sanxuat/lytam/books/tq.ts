@@ -7,12 +7,12 @@ import { failure, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { WorkbookDay } from '#records/latex-workbook'
 import { showRounded, fmtKg } from '#sanxuat/lytam/core/numbers'
-import { bookHeading, tableNumber, dayText } from '#sanxuat/lytam/cells'
+import { bookHeading } from '#sanxuat/lytam/cells'
 import { readDays } from '#sanxuat/lytam/days'
 import { type FeedTank, feedTanks, type Task } from '#sanxuat/lytam/reports'
 import { tenLoai } from '#sanxuat/lytam/specification'
 import { addToWorkbook, chonBuoc, chooseDay, TabLyTam } from '#sanxuat/lytam/workbook'
-import { addDays } from '#utils/dates'
+import { addDays, showDay } from '#utils/dates'
 import { sum } from '#utils/numbers'
 
 /** The days before the chosen one, back to some days before its month. */
@@ -55,12 +55,12 @@ const goTo = ({ so, ngay }: Task) => {
 
 const columns: PlainColumn<FeedTank>[] = [
   { label: 'Hồ', show: ({ hoSo }) => `Hồ ${hoSo}` },
-  { label: 'Ngày về', show: ({ ngay }) => dayText(ngay) },
+  { label: 'Ngày về', show: ({ ngay }) => showDay(ngay) },
   { label: 'Loại', phone: 'bare', show: ({ loai }) => tenLoai(loai) },
-  { label: 'Ngày ly tâm', show: ({ ngayLT }) => dayText(ngayLT) },
-  { label: 'Mủ nước (kg)', number: true, phone: 'first', show: ({ kg }) => tableNumber(kg) },
-  { label: 'Quy khô (kg)', number: true, show: ({ qk }) => tableNumber(qk) },
-  { label: 'Lắng (giờ)', number: true, show: ({ tgLang }) => tableNumber(tgLang, 1) },
+  { label: 'Ngày ly tâm', show: ({ ngayLT }) => showDay(ngayLT) },
+  { label: 'Mủ nước (kg)', number: true, phone: 'first', show: ({ kg }) => showRounded(kg) },
+  { label: 'Quy khô (kg)', number: true, show: ({ qk }) => showRounded(qk) },
+  { label: 'Lắng (giờ)', number: true, show: ({ tgLang }) => showRounded(tgLang, 1) },
   {
     label: 'Tình trạng',
     phone: 'bare',
@@ -85,7 +85,7 @@ const tankCard = (title: string, tanks: readonly FeedTank[], none: string) =>
 
 export function view() {
   const day = TabLyTam._ngay
-  const title = bookHeading(`📊 Tổng quan ngày ${dayText(day)}`)
+  const title = bookHeading(`📊 Tổng quan ngày ${showDay(day)}`)
   if (seen?.problem && seen.den === day)
     return [title, failure('Không tải được sổ các ngày trước.', seen.problem, readOverview)]
   if (seen?.den !== day || !seen.xong || !TabLyTam._docOk)

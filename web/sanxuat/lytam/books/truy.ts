@@ -9,7 +9,8 @@ import { transferMass, truckMass } from '#sanxuat/lytam/core/masses'
 import { showRounded, fmtKg } from '#sanxuat/lytam/core/numbers'
 import { ngaySinhNhat, tonLo } from '#sanxuat/lytam/core/stock'
 import { gioTuPhut } from '#sanxuat/lytam/core/times'
-import { printButton, bookHeading, tableNumber, dayText, pointLabel, refuse } from '#sanxuat/lytam/cells'
+import { pointLabel } from '#utils/map/reception-points'
+import { printButton, bookHeading, refuse } from '#sanxuat/lytam/cells'
 import { readOrigin } from '#sanxuat/lytam/mirror'
 import { mixedInto } from '#sanxuat/lytam/mixed'
 import type { Origin, OriginDay } from '#sanxuat/lytam/origin'
@@ -18,7 +19,7 @@ import { printTable } from '#sanxuat/lytam/print/columns'
 import { printForm } from '#sanxuat/lytam/print/paper'
 import { tenLoai, TT_LO } from '#sanxuat/lytam/specification'
 import { addToWorkbook, chonBuoc, loById, TabLyTam } from '#sanxuat/lytam/workbook'
-import { today } from '#utils/dates'
+import { today, showDay } from '#utils/dates'
 
 interface Chosen {
   id: string
@@ -28,10 +29,10 @@ interface Chosen {
   dang?: boolean
   problem?: string
 }
-let _truyLo: Chosen = { id: '' }
+let tracedLot: Chosen = { id: '' }
 
 export function truyLo(lot: string) {
-  _truyLo = { id: lot }
+  tracedLot = { id: lot }
   TabLyTam._loChon = null
   chonBuoc('truy')
 }
@@ -43,9 +44,9 @@ const fillsOf = ({ nhap = {} }: StorageLot) =>
       .map((day) => [day, nhap[day]]),
   )
 
-async function _taiTruy(lot: StorageLot) {
-  const mine: Chosen = { id: lot.id, of: fillsOf(lot), data: _truyLo.data, dang: true }
-  _truyLo = mine
+async function loadTrace(lot: StorageLot) {
+  const mine: Chosen = { id: lot.id, of: fillsOf(lot), data: tracedLot.data, dang: true }
+  tracedLot = mine
   try {
     mine.data = await readOrigin(lot)
   } catch (error) {
@@ -53,13 +54,13 @@ async function _taiTruy(lot: StorageLot) {
     mine.problem = reasonOf(error)
   }
   mine.dang = false
-  if (_truyLo === mine) redraw()
+  if (tracedLot === mine) redraw()
 }
 
 /** What was read before may have changed while other books were in front. */
 export function open() {
-  const lot = loById(_truyLo.id)
-  if (lot && _truyLo.data) void _taiTruy(lot)
+  const lot = loById(tracedLot.id)
+  if (lot && tracedLot.data) void loadTrace(lot)
 }
 
 // ---- the book
@@ -72,7 +73,7 @@ export function view() {
     value: id,
     label: `Lô ${code} · bồn ${bon} · ${loai} · ${TT_LO[status]}${isDouble(code) ? ` · ${nam}` : ''}`,
   }))
-  return html`${bookHeading('🔎 Truy tìm nguồn gốc lô latex', 'Phụ lục 7', _truyLo.data ? printButton('inTruy', '🖨 In báo cáo') : nothing)}
+  return html`${bookHeading('🔎 Truy tìm nguồn gốc lô latex', 'Phụ lục 7', tracedLot.data ? printButton('inTruy', '🖨 In báo cáo') : nothing)}
     <div class="k-bar align-items-center">
       <label for="ltTruyLo">Chọn lô:</label>
       <select
@@ -80,7 +81,7 @@ export function view() {
         id="ltTruyLo"
         @change=${({ target }: Event) => truyLo((target as HTMLSelectElement).value)}
       >
-        ${choices(options, _truyLo.id, '—')}
+        ${choices(options, tracedLot.id, '—')}
       </select>
     </div>
     <p class="text-secondary m-0">
@@ -94,7 +95,7 @@ export function view() {
 function body() {
   const waits = notKnown('lots')
   if (waits) return waits
-  if (!_truyLo.id)
+  if (!tracedLot.id)
     return html`<p class="m-0">
       ${
         TabLyTam._lots.length
@@ -102,20 +103,20 @@ function body() {
           : 'Chưa có lô nào (lô tự mở khi bơm mủ lên bồn tồn trữ ở bước 5 · Bồn trung chuyển).'
       }
     </p>`
-  const lot = loById(_truyLo.id)
+  const lot = loById(tracedLot.id)
   if (!lot) return html`<p class="m-0">Không tìm thấy lô.</p>`
-  if (_truyLo.of !== fillsOf(lot)) queueMicrotask(() => _truyLo.of !== fillsOf(lot) && _taiTruy(lot))
-  if (_truyLo.problem)
-    return failure(`Không tải được sổ các ngày nạp của lô ${lot.code}.`, _truyLo.problem, () => _taiTruy(lot))
-  if (!_truyLo.data)
+  if (tracedLot.of !== fillsOf(lot)) queueMicrotask(() => tracedLot.of !== fillsOf(lot) && loadTrace(lot))
+  if (tracedLot.problem)
+    return failure(`Không tải được sổ các ngày nạp của lô ${lot.code}.`, tracedLot.problem, () => loadTrace(lot))
+  if (!tracedLot.data)
     return html`<p class="text-secondary m-0" role="status">Đang tải sổ các ngày nạp của lô ${lot.code}…</p>`
-  return [head(lot, _truyLo.data), _truyLo.data.ngays.map((day) => dayCard(day, lot))]
+  return [head(lot, tracedLot.data), tracedLot.data.ngays.map((day) => dayCard(day, lot))]
 }
 
 /** Latex of other tanks, which have an origin of their own. */
 const fromOthers = (lot: StorageLot) =>
   mixedInto(lot, TabLyTam._lots).flatMap(({ ngay, kg, from }) =>
-    from.length ? `${fmtKg(kg)} kg từ lô ${from.map(({ code }) => code).join(', ')} (${dayText(ngay)})` : [],
+    from.length ? `${fmtKg(kg)} kg từ lô ${from.map(({ code }) => code).join(', ')} (${showDay(ngay)})` : [],
   )
 
 function head(lot: StorageLot, { ngays, doi }: Origin) {
@@ -124,7 +125,7 @@ function head(lot: StorageLot, { ngays, doi }: Origin) {
   return html`<section class="card">
     <div class="card-body">
       <h3 class="h6">Lô ${lot.code} · bồn ${lot.bon} · ${tenLoai(lot.loai)}</h3>
-      <div>Sinh nhật ${dayText(ngaySinhNhat(lot.nhap))}</div>
+      <div>Sinh nhật ${showDay(ngaySinhNhat(lot.nhap))}</div>
       <div>Nhập ${fmtKg(tonLo(lot).nhap)} kg · ${ngays.length} ngày ly tâm</div>
       <div>Đội nguồn: ${teams.join(', ') || '—'}</div>
       ${others.length ? html`<div>Nhận thêm ${others.join('; ')}: xem cả nguồn gốc lô đó</div>` : nothing}
@@ -139,10 +140,10 @@ function dayCard({ ngay, kgVaoLo, tc, may, ho, xe }: OriginDay, lot: StorageLot)
   )
   const tanks = ho.map(
     (batch) =>
-      `Hồ ${batch.hoSo} (SX ${dayText(batch._ngay)}, ${tenLoai(batch.loai || lot.loai)}, ${fmtKg(batchMass(batch, batch._xe).kg)} kg)`,
+      `Hồ ${batch.hoSo} (SX ${showDay(batch._ngay)}, ${tenLoai(batch.loai || lot.loai)}, ${fmtKg(batchMass(batch, batch._xe).kg)} kg)`,
   )
   return html`<section class="card">
-    <h3 class="card-header h6 m-0">Ngày ly tâm ${dayText(ngay)} · ${fmtKg(kgVaoLo)} kg vào lô</h3>
+    <h3 class="card-header h6 m-0">Ngày ly tâm ${showDay(ngay)} · ${fmtKg(kgVaoLo)} kg vào lô</h3>
     <div class="card-body d-grid gap-1">
       <div>Bồn trung chuyển: ${transfers.join(' | ')}</div>
       <div>Máy ly tâm chạy: ${may.map(({ k, hd }) => `M${k} ${gioTuPhut(hd)}`).join(', ') || 'chưa ghi sổ 3d'}</div>
@@ -152,7 +153,7 @@ function dayCard({ ngay, kgVaoLo, tc, may, ho, xe }: OriginDay, lot: StorageLot)
           tanks.length
             ? tanks.join(' · ')
             : html`<span class="text-danger"
-                >không tìm thấy hồ có ngày ly tâm ${dayText(ngay)} — ghi "Ngày ly tâm" ở bước 3 · Hồ tiếp liệu</span
+                >không tìm thấy hồ có ngày ly tâm ${showDay(ngay)} — ghi "Ngày ly tâm" ở bước 3 · Hồ tiếp liệu</span
               >`
         }
       </div>
@@ -181,15 +182,15 @@ const truckTable = (trucks: OriginDay['xe']) =>
         ${trucks.map(
           (truck) =>
             html`<tr>
-              <td>${dayText(truck._ngay)}</td>
+              <td>${showDay(truck._ngay)}</td>
               <td>${truck.ho}</td>
               <td>${truck.doi}</td>
               <td>${pointLabel(truck.to)}</td>
               <td>${truck.xe}</td>
-              <td class="k-num">${tableNumber(truckMass(truck).nhan)}</td>
-              <td class="k-num">${tableNumber(truck.drc, 2)}</td>
-              <td class="k-num">${tableNumber(truck.nh3, 3)}</td>
-              <td class="k-num">${tableNumber(truck.vfa, 3)}</td>
+              <td class="k-num">${showRounded(truckMass(truck).nhan)}</td>
+              <td class="k-num">${showRounded(truck.drc, 2)}</td>
+              <td class="k-num">${showRounded(truck.nh3, 3)}</td>
+              <td class="k-num">${showRounded(truck.vfa, 3)}</td>
             </tr>`,
         )}
       </tbody>
@@ -208,8 +209,8 @@ const place = (stored: unknown) => {
 const lines = (texts: readonly string[]) => texts.map((text, at) => [at ? html`<br />` : nothing, text])
 
 export function inTruy() {
-  const lot = loById(_truyLo.id)
-  const { data, problem, of, dang } = _truyLo
+  const lot = loById(tracedLot.id)
+  const { data, problem, of, dang } = tracedLot
   if (!lot || !data) return
   // What is being read anew, or could not be, is not printed as it was before.
   if (problem || dang || of !== fillsOf(lot)) return refuse('Đang tải số liệu — thử lại sau giây lát')
@@ -220,10 +221,10 @@ export function inTruy() {
     `${row.doi ?? ''} · ${place(row.to)} · xe ${row.xe ?? ''} · ${fmtKg(truckMass(row).nhan)} kg`
   const table = printTable<OriginDay>(
     [
-      { head: 'Ngày ly tâm', look: 'c', cell: ({ ngay }) => dayText(ngay) },
+      { head: 'Ngày ly tâm', look: 'c', cell: ({ ngay }) => showDay(ngay) },
       { head: 'KL vào lô (kg)', look: 'r', cell: ({ kgVaoLo }) => fmtKg(kgVaoLo) },
       { head: html`Bồn trung chuyển (giờ đầy – kg – NH₃ lần 2)`, cell: ({ tc }) => lines(tc.map(transfer)) },
-      { head: 'Hồ nạp liệu', cell: ({ ho }) => lines(ho.map((one) => `Hồ ${one.hoSo} (SX ${dayText(one._ngay)})`)) },
+      { head: 'Hồ nạp liệu', cell: ({ ho }) => lines(ho.map((one) => `Hồ ${one.hoSo} (SX ${showDay(one._ngay)})`)) },
       { head: 'Xe / đội nguồn nguyên liệu', cell: ({ xe }) => lines(xe.map(truck)) },
     ],
     data.ngays,
@@ -231,11 +232,11 @@ export function inTruy() {
   return printForm(
     'Phụ lục 7',
     'BÁO CÁO TRUY TÌM NGUỒN GỐC SẢN PHẨM',
-    `Ngày lập: ${dayText(today())}`,
+    `Ngày lập: ${showDay(today())}`,
     [
       html`<div class="text">
         <b>Sản phẩm:</b> ${tenLoai(lot.loai)} &emsp;<b>Lô:</b> ${lot.code} &emsp;<b>Bồn tồn trữ số:</b> ${lot.bon}
-        &emsp;<b>Ngày sinh nhật:</b> ${dayText(ngaySinhNhat(lot.nhap))} &emsp;<b>Khối lượng nhập:</b>
+        &emsp;<b>Ngày sinh nhật:</b> ${showDay(ngaySinhNhat(lot.nhap))} &emsp;<b>Khối lượng nhập:</b>
         ${fmtKg(tonLo(lot).nhap)} kg${others.length ? html` &emsp;<b>Nhận thêm:</b> ${others.join('; ')}` : nothing}
       </div>`,
       table,

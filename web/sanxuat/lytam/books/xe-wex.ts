@@ -13,15 +13,16 @@ import { COL } from '#records/garden'
 import { FAC, type TruckRow } from '#records/latex-workbook'
 import { HIGHEST_LOSS } from '#records/shift-schedules'
 import type { ReceptionPoint } from '#records/units'
-import { fmtKg } from '#sanxuat/lytam/core/numbers'
-import { amountIn, textIn, tableNumber, dayText, pointLabel, moModal, refuse, Refused } from '#sanxuat/lytam/cells'
+import { fmtKg, showRounded } from '#sanxuat/lytam/core/numbers'
+import { pointLabel } from '#utils/map/reception-points'
+import { amountIn, textIn, moModal, refuse, Refused } from '#sanxuat/lytam/cells'
 import { highestLoss } from '#sanxuat/loss'
 import { N_HO } from '#sanxuat/lytam/specification'
 import { rowWrite } from '#sanxuat/lytam/rows'
 import { typedBefore } from '#sanxuat/lytam/truck-rules'
 import { addToWorkbook, mayOrRefuse, bookRows, idMoi, refNgay, TabLyTam } from '#sanxuat/lytam/workbook'
 import { CatalogCache } from '#utils/lists/catalog-cache'
-import { addDays } from '#utils/dates'
+import { addDays, showDay } from '#utils/dates'
 import {
   collection,
   db,
@@ -129,10 +130,10 @@ const line = (entry: Entry, at: number) => {
       </label>
     </td>
     <td>${entry.donVi}${entry._delivery?.idbophan ? html`<br />${pointLabel(pointOf(entry))}` : nothing}</td>
-    <td class="k-num" data-label="Mủ nước (kg)">${tableNumber(entry.muNuoc)}</td>
-    <td class="k-num" data-label="DRC (%)">${tableNumber(entry.drc || null, 2)}</td>
+    <td class="k-num" data-label="Mủ nước (kg)">${showRounded(entry.muNuoc)}</td>
+    <td class="k-num" data-label="DRC (%)">${showRounded(entry.drc || null, 2)}</td>
     <td class="k-num" data-label="Còn lại (kg)">
-      ${used ? 'đã nạp hết' : tableNumber(entry.con)}
+      ${used ? 'đã nạp hết' : showRounded(entry.con)}
       ${elsewhere ? html`<small class="d-block text-secondary">đã vào ${elsewhere}</small>` : nothing}
     </td>
     <td data-label="Nạp (kg)" ?hidden=${used}>
@@ -154,7 +155,7 @@ const body = () => {
   if (state.problem) return failure('Không tải được phiếu cân WEX.', 'Kiểm tra mạng rồi thử lại.', () => void load())
   if (!state.trucks.length)
     return html`<p class="m-0">
-      Ngày ${dayText(state.day)} chưa có phiếu cân mủ nước nào trên WEX cho nhà máy. Đồng bộ WEX ở tab tiếp nhận, hoặc
+      Ngày ${showDay(state.day)} chưa có phiếu cân mủ nước nào trên WEX cho nhà máy. Đồng bộ WEX ở tab tiếp nhận, hoặc
       nhập xe bằng tay.
     </p>`
   return html`<p class="text-secondary m-0">Chọn xe đưa vào Ly Tâm, sửa số kg nếu chỉ nạp một phần.</p>
@@ -186,11 +187,11 @@ function moWex() {
   if (lineIsAway()) return showToast(`${NEEDS_LINE}. Hãy nạp khi có mạng.`, 'warning')
   state.day = TabLyTam._ngay
   void load()
-  moModal(`Nạp xe từ WEX — ${dayText(state.day)}`, body, { save: luuWex, saveLabel: 'Nạp xe đã chọn', size: 'xl' })
+  moModal(`Nạp xe từ WEX — ${showDay(state.day)}`, body, { save: luuWex, saveLabel: 'Nạp xe đã chọn', size: 'xl' })
 }
 
 /** More than is left of its truck: in words for a question. Scales differ, rain comes in; the server knows what was poured twice. */
-async function _wexVuot(id: string, { wex }: TruckRow, { nhan, can1 }: TruckRow) {
+async function excessInWords(id: string, { wex }: TruckRow, { nhan, can1 }: TruckRow) {
   let trucks: Truck[]
   let held: Held
   try {
@@ -293,4 +294,4 @@ function rowOf({ entry, kg, ho }: Chosen, stt: number, plotCodes: string[]): Tru
   }
 }
 
-addToWorkbook({ moWex, luuWex, _wexVuot })
+addToWorkbook({ moWex, luuWex, excessInWords })

@@ -9,6 +9,9 @@ import { TRUCK_FIELDS } from '#records/latex-workbook-fields'
 import { teams } from '#records/teams'
 import { sum } from '#utils/numbers'
 import { truckMass, truckTotals } from '#sanxuat/lytam/core/masses'
+import { pointLabel } from '#utils/map/reception-points'
+import { showDay } from '#utils/dates'
+import { showRounded } from '#sanxuat/lytam/core/numbers'
 import {
   amountIn,
   numberIn,
@@ -19,9 +22,6 @@ import {
   noRows,
   textIn,
   bookHeading,
-  tableNumber,
-  dayText,
-  pointLabel,
   moModal,
   refuse,
   Refused,
@@ -97,16 +97,16 @@ function columns(rows: readonly TruckRow[]): ScreenColumn<Row<'xe'>>[] {
 function table(rows: Row<'xe'>[]) {
   const { kg, qk: dry, drc, chuaDRC } = truckTotals(rows)
   return html`<p class="m-0">
-      <b>${rows.length}</b> xe · Nhà máy nhận <b>${tableNumber(kg)}</b> kg · Quy khô <b>${tableNumber(dry)}</b> kg · DRC
+      <b>${rows.length}</b> xe · Nhà máy nhận <b>${showRounded(kg)}</b> kg · Quy khô <b>${showRounded(dry)}</b> kg · DRC
       bình quân
-      <b>${tableNumber(drc, 2) || '–'}</b
+      <b>${showRounded(drc, 2) || '–'}</b
       >%${chuaDRC ? html` <span class="k-st warn">${chuaDRC} xe chưa có DRC</span>` : nothing}
     </p>
     ${screenTable(columns(rows), rows, { last: 'Cộng', said: true, buttons: ({ id }) => rowButtons('Xe', id) })}`
 }
 
 export function view() {
-  const day = dayText(TabLyTam._ngay)
+  const day = showDay(TabLyTam._ngay)
   const rows = inOrder()
   return html`${bookHeading('🚛 Sổ theo dõi cân xe – chất lượng theo xe', 'Phụ lục 3b', [
     mayDo('create') ? button('⇩ Nạp xe từ WEX', () => TabLyTam.moWex?.(), { writes: true }) : nothing,
@@ -139,7 +139,7 @@ const weighed = () => {
   return first === null || second === null ? null : first - second
 }
 
-function _xeLive(imported: boolean) {
+function computedWeights(imported: boolean) {
   const net = weighed()
   const received = net ?? (imported ? amountIn('xNhanWex') : null)
   const drc = numberIn('xDrc')
@@ -155,7 +155,7 @@ export function moXe(id?: string) {
   const num = { type: 'num' } as const
   const kg = { type: 'kg' } as const
   const body = () => {
-    const { net, qk } = _xeLive(!!shown?.wex)
+    const { net, qk } = computedWeights(!!shown?.wex)
     const wrong = net !== null && net < 0
     return [
       formCell('xStt', 'STT', shown?.stt ?? next(), { ...num, ...held('stt') }),
@@ -178,7 +178,7 @@ export function moXe(id?: string) {
         : computedCell(
             'xNhanTxt',
             'Nhà máy nhận (kg)',
-            net === null ? 'nhập 2 lần cân' : `${tableNumber(net)}${wrong ? ' — cân lần 2 lớn hơn lần 1?' : ''}`,
+            net === null ? 'nhập 2 lần cân' : `${showRounded(net)}${wrong ? ' — cân lần 2 lớn hơn lần 1?' : ''}`,
             { warn: wrong },
           ),
       formCell('xTsc', 'TSC (%)', shown?.tsc, { ...num, ...held('tsc') }),
@@ -189,11 +189,11 @@ export function moXe(id?: string) {
       formCell('xKoh', 'KOH*', shown?.koh, { ...num, ...held('koh') }),
       formCell('xMg', 'Mg* (ppm)', shown?.mg, { ...num, ...held('mg') }),
       formCell('xHo', 'Đổ vào hồ tiếp liệu', shown?.ho, feedTankOptions('— chưa xác định —')),
-      computedCell('xQkTxt', 'Quy khô (kg)', tableNumber(qk)),
+      computedCell('xQkTxt', 'Quy khô (kg)', showRounded(qk)),
       formCell('xGhi', 'Ghi chú', shown?.ghiChu, { wide: true }),
     ]
   }
-  moModal(`${id ? 'Sửa' : 'Thêm'} xe — ${dayText(day)}`, body, {
+  moModal(`${id ? 'Sửa' : 'Thêm'} xe — ${showDay(day)}`, body, {
     save: () => luuXe(id, shown, day),
     kept: `xe/${day}/${id ?? ''}`,
   })
@@ -235,7 +235,7 @@ async function luuXe(id?: string, shown?: TruckRow, day = TabLyTam._ngay) {
 
   const others = day === TabLyTam._ngay ? bookRows('xe').filter((one) => one.id !== id) : []
   const grows = shown?.wex && (row.nhan ?? 0) > (shown.nhan ?? 0)
-  const more = grows ? await TabLyTam._wexVuot?.(id!, shown, row) : ''
+  const more = grows ? await TabLyTam.excessInWords?.(id!, shown, row) : ''
   for (const question of questionsOf(row, shown, others, more)) if (!(await ask(question))) return false
   const parts = otherPartsOf(others, shown, row)
   const isWhole = !!parts.length && (await ask(wholeTruck(row, parts)))
@@ -254,7 +254,7 @@ async function xoaXe(id: string) {
   const day = TabLyTam._ngay
   const row = findRow('xe', id)
   if (!row || !(mayRemove(row) || mayOrRefuse('delete'))) return
-  await askAndRemove(`Xoá xe ${row.xe ?? ''} khỏi sổ ngày ${dayText(day)}?`, () => deleteRow('xe', id, day))
+  await askAndRemove(`Xoá xe ${row.xe ?? ''} khỏi sổ ngày ${showDay(day)}?`, () => deleteRow('xe', id, day))
 }
 
 addToWorkbook({ moXe, luuXe, xoaXe })
@@ -263,6 +263,6 @@ declare module '#sanxuat/lytam/workbook' {
     /** Lists the day's trucks at the weighbridge, to take them over. */
     moWex?: () => unknown
     /** Why a row may not take so much of its truck; '' when it may. */
-    _wexVuot?: (id: string, shown: TruckRow, row: TruckRow) => Promise<string>
+    excessInWords?: (id: string, shown: TruckRow, row: TruckRow) => Promise<string>
   }
 }

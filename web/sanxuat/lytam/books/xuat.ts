@@ -12,9 +12,10 @@ import { bounds } from '#components/forms/stands'
 import { showToast } from '#components/toast'
 import { EXPORT_SLIPS, type ExportSlip, type SlipRow } from '#records/latex-workbook'
 import { SLIP_FIELDS, SLIP_ROW_FIELDS } from '#records/latex-workbook-fields'
-import { fmtKg, toNumber } from '#sanxuat/lytam/core/numbers'
+import { fmtKg, toNumber, showRounded } from '#sanxuat/lytam/core/numbers'
 import { firstDayOf, tonLo } from '#sanxuat/lytam/core/stock'
 import { gioChuan } from '#sanxuat/lytam/core/times'
+import { showDay } from '#utils/dates'
 import {
   rowButtons,
   printButton,
@@ -24,8 +25,6 @@ import {
   textIn,
   bookHeading,
   valueIn,
-  tableNumber,
-  dayText,
   moModal,
   refuse,
 } from '#sanxuat/lytam/cells'
@@ -47,7 +46,7 @@ const kgOf = ({ rows = [] }: ExportSlip) => sum(rows.map(({ kg }) => kg))
 
 const columns: PlainColumn<ExportSlip>[] = [
   { label: 'Số phiếu', show: ({ so: number }) => html`<b>${number}</b>` },
-  { label: 'Ngày', phone: 'bare', show: ({ ngay }) => dayText(ngay) },
+  { label: 'Ngày', phone: 'bare', show: ({ ngay }) => showDay(ngay) },
   { label: 'Chỉ thị GH', show: ({ chiThi }) => chiThi },
   { label: 'Khách hàng', long: true, phone: 'bare', show: ({ khachHang }) => khachHang },
   { label: 'Lô', show: codesOf },
@@ -56,7 +55,7 @@ const columns: PlainColumn<ExportSlip>[] = [
     label: 'KL tươi (kg)',
     number: true,
     phone: 'first',
-    show: (slip) => html`<b>${tableNumber(kgOf(slip))}</b>`,
+    show: (slip) => html`<b>${showRounded(kgOf(slip))}</b>`,
     sum: kgOf,
   },
   {
@@ -90,7 +89,7 @@ export function view() {
     (slips.length
       ? html`<div class="card">${table({ columns, rows: slips, count: 'phiếu' })}</div>`
       : noRows(
-          `Tháng ${dayText(TabLyTam._ngay).slice(3)} chưa có phiếu xuất hàng.${
+          `Tháng ${showDay(TabLyTam._ngay).slice(3)} chưa có phiếu xuất hàng.${
             others ? ` (Có ${others} phiếu ở các tháng khác — đổi ngày ở trên để xem.)` : ''
           }`,
         ))
@@ -120,15 +119,15 @@ function putRows({ rows, out }: ReturnType<typeof rowsTyped>) {
 const emptyRow = (): Draft => ({ id: idMoi('d'), baoBi: 'flexi', kg: '' })
 const rowsNow = (): SlipRow[] => draft.rows.map((row) => ({ ...row, kg: toNumber(row.kg, true) }))
 
-function _xThem() {
+function addRow() {
   draft.rows.push(emptyRow())
   redraw()
 }
-function _xXoa(id: string) {
+function removeRow(id: string) {
   draft.rows = draft.rows.filter((row) => row.id !== id)
   redraw()
 }
-const _xSet =
+const takeField =
   (row: Draft, field: 'soXe' | 'loId' | 'kg' | 'baoBi' | 'moTa' | 'mau') =>
   ({ target }: Event) => {
     row[field] = (target as HTMLInputElement).value
@@ -163,7 +162,7 @@ const cell = (row: Draft, field: 'soXe' | 'kg' | 'moTa' | 'mau', at: number, lab
     placeholder=${placeholder || nothing}
     autocomplete="off"
     .value=${live(row[field] ?? '')}
-    @input=${_xSet(row, field)}
+    @input=${takeField(row, field)}
     @change=${({ target }: Event) => {
       if (field !== 'kg') return
       settleNumber(target as HTMLInputElement, { amount: true, ...bounds(SLIP_ROW_FIELDS, 'kg') })
@@ -181,7 +180,7 @@ const draftLine = (row: Draft, at: number, lots: ReturnType<typeof lotChoices>) 
         id="x_lo${at}"
         data-row
         aria-label="Lô, dòng ${at + 1}"
-        @change=${_xSet(row, 'loId')}
+        @change=${takeField(row, 'loId')}
       >
         ${choices(lots, row.loId ?? '', '— chọn lô —')}
       </select>
@@ -192,7 +191,7 @@ const draftLine = (row: Draft, at: number, lots: ReturnType<typeof lotChoices>) 
         class="form-select form-select-sm"
         style="min-width:7rem"
         aria-label="Bao bì, dòng ${at + 1}"
-        @change=${_xSet(row, 'baoBi')}
+        @change=${takeField(row, 'baoBi')}
       >
         ${choices(packings, row.baoBi ?? 'khac')}
       </select>
@@ -205,7 +204,7 @@ const draftLine = (row: Draft, at: number, lots: ReturnType<typeof lotChoices>) 
         class="btn btn-link"
         title="Bỏ dòng"
         aria-label="Bỏ dòng ${at + 1}"
-        @click=${() => _xXoa(row.id)}
+        @click=${() => removeRow(row.id)}
       >
         ×
       </button>
@@ -213,14 +212,14 @@ const draftLine = (row: Draft, at: number, lots: ReturnType<typeof lotChoices>) 
   </tr>`
 
 /** Whether the rows may leave as they stand. */
-function _xChk() {
+function verdictView() {
   const { loi, tong } = checkRows(rowsNow(), loById, draft.id, textIn('x_chiThi'))
   return html`<p class="m-0 ${loi.length ? 'text-danger' : 'text-success'}" id="xChk" role="status">
     ${loi.length ? `⛔ ${loi.join(' · ')}` : '✓ Hợp lệ'} · Tổng <b>${fmtKg(tong)}</b> kg
   </p>`
 }
 
-function _xVe() {
+function rowsView() {
   const lots = lotChoices()
   return html`<div class="col-12 d-grid gap-2" style="grid-template-columns:minmax(0,1fr)">
     <h3 class="h6 mt-3 mb-0">Chi tiết từng xe / container</h3>
@@ -246,8 +245,8 @@ function _xVe() {
         </tbody>
       </table>
     </div>
-    <div><button type="button" class="btn btn-outline-secondary" @click=${_xThem}>+ Thêm xe</button></div>
-    <div><span class="form-label">Kiểm tra</span>${_xChk()}</div>
+    <div><button type="button" class="btn btn-outline-secondary" @click=${addRow}>+ Thêm xe</button></div>
+    <div><span class="form-label">Kiểm tra</span>${verdictView()}</div>
   </div>`
 }
 
@@ -282,7 +281,7 @@ export function moXuat(id = '') {
     formCell('x_hanNgay', 'ngày', shown?.hanNgay, { type: 'date', ...bounds(SLIP_FIELDS, 'hanNgay') }),
     formCell('x_congNhan', 'Công nhân thực hiện', shown?.congNhan, { wide: true }),
     formCell('x_kyMaHieu', 'Nội dung ký mã hiệu (nếu có)', shown?.kyMaHieu, { type: 'textarea', wide: true }),
-    _xVe(),
+    rowsView(),
   ]
   moModal(`${id ? 'Sửa' : 'Lập'} phiếu kiểm tra xuất hàng latex`, body, {
     save: () => luuXuat(id, shown),
@@ -313,7 +312,7 @@ async function luuXuat(id = '', shown?: ExportSlip) {
   const unborn = [...theoLo.keys()].map(loById).find((lot) => lot && fields.ngay < firstDayOf(lot))
   if (unborn && fields.ngay !== shown?.ngay)
     return refuse(
-      `Ngày xuất ${dayText(fields.ngay)} trước ngày lô ${unborn.code} bắt đầu nạp (${dayText(firstDayOf(unborn))})`,
+      `Ngày xuất ${showDay(fields.ngay)} trước ngày lô ${unborn.code} bắt đầu nạp (${showDay(firstDayOf(unborn))})`,
     )
   const partly = [...theoLo.keys()].flatMap((lot) => {
     const { lo, thieu } = gateOf(loById(lot), id, fields.chiThi)

@@ -20,7 +20,7 @@ export interface ColumnGroup<Row> {
 }
 
 /** A number as the forms write it, which their spreadsheets read back; without `decimals` as many as it has. */
-const _p = (value: EnteredAmount | undefined, decimals?: number) =>
+const printedNumber = (value: EnteredAmount | undefined, decimals?: number) =>
   decimals === undefined ? showExact(value) : showRounded(value, decimals)
 
 /** A column of numbers. */
@@ -29,7 +29,12 @@ export const numberColumn = <Row>(
   value: (row: Row) => EnteredAmount | undefined,
   decimals?: number,
   sums?: EnteredAmount,
-): Column<Row> => ({ head, look: 'r', cell: (row) => _p(value(row), decimals), total: _p(sums, decimals) })
+): Column<Row> => ({
+  head,
+  look: 'r',
+  cell: (row) => printedNumber(value(row), decimals),
+  total: printedNumber(sums, decimals),
+})
 
 /** A sum for the last row; nothing when no row has a value. */
 export const columnTotal = (values: readonly (EnteredAmount | undefined)[]): EnteredAmount =>

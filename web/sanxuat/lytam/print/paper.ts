@@ -65,7 +65,7 @@ export async function printForm(
     mode = 'in'
     clearTimeout(lapse)
     const under = linesOf(page.querySelector('.sub')!).join(' ')
-    await _xlsx(form, title, under, page.querySelector('main')!, captions ?? [])
+    await saveSpreadsheet(form, title, under, page.querySelector('main')!, captions ?? [])
     return
   }
   const markup = page.innerHTML.replace(/<!--.*?-->/g, '')
@@ -74,7 +74,13 @@ export async function printForm(
   if (!opened) showToast('Trình duyệt chặn cửa sổ in — cho phép popup rồi thử lại', 'error')
 }
 
-async function _xlsx(form: string, title: string, subtitle: string, body: Element, captions: readonly string[]) {
+async function saveSpreadsheet(
+  form: string,
+  title: string,
+  subtitle: string,
+  body: Element,
+  captions: readonly string[],
+) {
   const book = await newWorkbook().catch((error: unknown) => console.error('[LyTam] Excel', error))
   if (!book) return showToast('Chưa nạp xong thư viện Excel — thử lại sau vài giây', 'error')
   try {

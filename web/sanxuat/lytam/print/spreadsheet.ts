@@ -39,7 +39,7 @@ export function linesOf(node: Node): string[] {
 
 const font = { name: 'Times New Roman', size: 11 }
 const line = { style: 'thin' } as const
-const _vien = { top: line, left: line, bottom: line, right: line }
+const thinBorder = { top: line, left: line, bottom: line, right: line }
 
 /** A sheet that remembers how wide its columns must be. */
 export interface Grid {
@@ -60,7 +60,7 @@ function merge({ sheet }: Grid, row: number, column: number, rows: number, colum
 }
 
 /** Lays a table into the grid; answers the next free row, and how many columns it has. */
-function _bangVaoLuoi(table: HTMLTableElement, grid: Grid, first: number): { next: number; columns: number } {
+function placeTable(table: HTMLTableElement, grid: Grid, first: number): { next: number; columns: number } {
   const covered = new Set<string>()
   const has = (element: Element, name: string) => element.classList.contains(name)
   const rows = [...table.querySelectorAll('tr')]
@@ -75,7 +75,7 @@ function _bangVaoLuoi(table: HTMLTableElement, grid: Grid, first: number): { nex
       const number = heading ? undefined : soOExcel(text)
       const [down, right] = [cell.rowSpan || 1, cell.colSpan || 1]
       put(grid, row, column, number?.value ?? text, {
-        border: _vien,
+        border: thinBorder,
         alignment: {
           vertical: 'middle',
           wrapText: true,
@@ -115,7 +115,7 @@ export function addForm(book: Workbook, { form, title, subtitle, captions }: For
   let columns = 1
   for (const part of body.children) {
     if (part instanceof HTMLTableElement) {
-      const laid = _bangVaoLuoi(part, grid, row)
+      const laid = placeTable(part, grid, row)
       columns = Math.max(columns, laid.columns)
       row = laid.next + 1
     } else

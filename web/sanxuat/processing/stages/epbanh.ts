@@ -19,9 +19,9 @@ import { rollingLines } from '#sanxuat/processing/shift-windows'
 import { worksCoagulum } from '#sanxuat/page'
 
 type Mode = 'auto' | 'manual'
-let _lmMode: Mode = 'auto'
-function _lmSetMode(mode: Mode) {
-  _lmMode = mode
+let modeNow: Mode = 'auto'
+function setMode(mode: Mode) {
+  modeNow = mode
   redraw()
 }
 
@@ -31,15 +31,15 @@ const titles: Record<Mode, string> = {
   manual: '📦 Đóng lô theo CẤP HẠNG — nhập tay',
 }
 
-const _lmModeBtns = () =>
+const modeButtons = () =>
   html`<div class="btn-group" role="group" aria-label="Cách đóng lô">
     ${(Object.keys(modes) as Mode[]).map(
       (mode) =>
         html`<button
           type="button"
-          class=${mode === _lmMode ? 'btn btn-sm btn-primary' : 'btn btn-sm btn-outline-secondary'}
-          aria-pressed=${mode === _lmMode}
-          @click=${() => _lmSetMode(mode)}
+          class=${mode === modeNow ? 'btn btn-sm btn-primary' : 'btn btn-sm btn-outline-secondary'}
+          aria-pressed=${mode === modeNow}
+          @click=${() => setMode(mode)}
         >
           ${modes[mode]}
         </button>`,
@@ -50,7 +50,7 @@ function panel() {
   if (lotBookState.failed && !bookRead)
     return failure('Không tải được sổ lô thành phẩm.', 'Chưa biết bành nào đã xếp lô.', () => void loadFinishedLots())
   if (!bookRead || !liveLists.batches?.loaded || (!tanksRead() && !tanksFailed())) return skeleton()
-  return _lmMode === 'manual' ? lotMapping() : lotCards()
+  return modeNow === 'manual' ? lotMapping() : lotCards()
 }
 
 /** The coagulum line counts and packs by compartment, beside the trolleys. */
@@ -67,8 +67,8 @@ export function view() {
   if (!rollingLines().length) return worksCoagulum() ? byCompartment() : nothing
   return html`<div class="d-grid gap-3" id="hoLotPanel">
     <div class="k-bar align-items-center">
-      <h3 class="h6 m-0">${titles[_lmMode]}</h3>
-      ${_lmModeBtns()} ${button('↻ Đọc lại sổ lô', () => loadFinishedLots(), { look: 'btn btn-sm btn-link k-push' })}
+      <h3 class="h6 m-0">${titles[modeNow]}</h3>
+      ${modeButtons()} ${button('↻ Đọc lại sổ lô', () => loadFinishedLots(), { look: 'btn btn-sm btn-link k-push' })}
     </div>
     ${
       tanksFailed()
@@ -105,6 +105,6 @@ publish({
   renderHoLotCards: redraw,
   _scheduleHoLotRerender: redraw,
   _lmRender: redraw,
-  _lmSetMode,
-  _lmModeBtns,
+  _lmSetMode: setMode,
+  _lmModeBtns: modeButtons,
 })
