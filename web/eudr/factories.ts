@@ -1,7 +1,7 @@
 // The factories as the traceability modules ask about them.
 import { factories, type FactoryCode, isCentrifuge, productsOf } from '#records/factories'
 import { company } from '#records/company'
-import { publish } from '#utils/modules'
+import { modules, publish } from '#utils/modules'
 import { unaccented } from '#utils/text'
 
 const of = (code: unknown) => factories[code as FactoryCode] as (typeof factories)[FactoryCode] | undefined
@@ -40,6 +40,9 @@ export const EudrFactories = {
     return { defaultFactory: allowed[0] ?? '', team, material: kind, allowed }
   },
 }
+
+/** The factory that the page shows; empty: none is chosen. */
+export const factoryNow = () => modules.getEudrFactory?.() ?? ''
 
 /** What its containers are: compartments of coagulum, feed tanks of the centrifuge, or blending tanks. */
 export const containerKindOf = (factory: string) =>

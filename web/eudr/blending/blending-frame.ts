@@ -3,17 +3,15 @@ import { redraw, typed } from '#components/screens'
 import type {} from '#eudr/page'
 import { EudrToll } from '#eudr/toll/toll'
 import type {} from '#eudr/toll/toll-delivery'
-import { containerKindOf } from '#eudr/factories'
+import { containerKindOf, factoryNow } from '#eudr/factories'
 import { EudrSanLuongXe } from '#eudr/trucks/trucks'
 import { today } from '#utils/dates'
 import { whenIdle } from '#utils/page/idle'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { tankStore } from './tank-store'
-import { ensureAllDays, ensureDay, factoryNow, isHeld } from './tank-list'
+import { ensureAllDays, ensureDay, isHeld } from './tank-list'
 import { followWorkDate, setWorkDate, workDate } from './work-day'
-
-export { factoryNow }
 
 export const containerKind = () => containerKindOf(factoryNow())
 

@@ -1,10 +1,10 @@
 // May the person change tanks and compartments here? Each page has rights of its own.
+import { factoryNow } from '#eudr/factories'
 import { type BlendingTank } from '#records/blending'
 import type {} from '#sanxuat/perm'
 import { EudrAccess } from '#eudr/access'
 import { isCompartment } from '#eudr/blending/core/tanks'
 import { modules } from '#utils/modules'
-import { factoryNow } from './blending-frame'
 
 type Action = 'edit' | 'delete'
 type Where = Pick<BlendingTank, 'materialType' | 'factory'>

@@ -45,7 +45,7 @@ test('a factory reads the tanks around its day and its compartments; those of al
     'eudrBlending/bin': { date: day(70), factory: 'A1', materialType: 'coagulum' },
     'eudrBlending/other': { date: day(70), factory: 'A4', materialType: 'coagulum' },
   })
-  vi.stubGlobal('currentFactory', 'A1')
+  vi.stubGlobal('getEudrFactory', () => 'A1')
   const ids = () => EudrBlending.getItems().map(({ id }) => id)
   EudrBlending.getItems().splice(0) // an earlier test's
   await EudrBlending.ensureDay(day(0), Date.now())

@@ -1,5 +1,6 @@
 // The form of a storage compartment: its number, what it holds and from whom, and its intakes. Everything changes a working
 // copy; saving the form stores it.
+import { factoryNow } from '#eudr/factories'
 import { type Dialog, openDialog } from '#components/dialog'
 import { redraw, type View } from '#components/screens'
 import { type BinCategory, BLENDING, type Fill, type Tank, type TankStatus } from '#records/blending'
@@ -13,7 +14,7 @@ import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 import { askBalances } from './compartment-balances'
-import { factoryNow, renewTanks } from './blending-frame'
+import { renewTanks } from './blending-frame'
 import { mayOnTank } from './blending-rights'
 import { NumberTaken, saveCompartment } from './save-compartment'
 import { NotSaved } from './save-tank'

@@ -3,7 +3,7 @@ import { ask, askOnce } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { HARVEST, type HarvestRecord, TYPED_TRUCK_FIELDS } from '#records/harvest'
 import { KG_MAX, LATEX_DRC } from '#records/rubber'
-import { EudrFactories } from '#eudr/factories'
+import { EudrFactories, factoryNow } from '#eudr/factories'
 import { typedTwice } from '#eudr/trucks/core/truck-days'
 import { EudrSanLuongXe } from '#eudr/trucks/trucks'
 import { addDays, showDay, today } from '#utils/dates'
@@ -12,7 +12,6 @@ import { faultsOf } from '#utils/documents/declared'
 import { dryRubber } from '#utils/dry-rubber'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { me } from '#utils/me'
-import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { readAmount, readNumber, showNumber } from '#utils/numbers'
 import { reasonOf } from '#utils/reason'
@@ -69,7 +68,7 @@ export const manualTrucks = {
     ]
     if (!(await askOnce(doubts, typedTruck))) return document.getElementById('mvKL')?.focus()
     const dry = dryRubber(kg, drc)
-    const factory = form.factory || modules.getEudrFactory?.() || ''
+    const factory = form.factory || factoryNow()
     const record: HarvestRecord = {
       source: 'WEX_PURCHASE',
       manual: true,

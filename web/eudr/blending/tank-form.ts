@@ -6,7 +6,7 @@ import { BLENDING, type Tank } from '#records/blending'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { lineOf, linesOf, nextRun, relink, tankCode } from '#eudr/blending/core/allocations'
 import { DAYS_AROUND } from '#eudr/blending/core/tanks'
-import { EudrFactories } from '#eudr/factories'
+import { EudrFactories, factoryNow } from '#eudr/factories'
 import { tankSettled } from '#eudr/settled'
 import { tappedOn } from '#eudr/trucks/core/truck-days'
 import { EudrSanLuongXe, lotsOfTruck, type Truck } from '#eudr/trucks/trucks'
@@ -14,7 +14,6 @@ import { EudrWex } from '#eudr/trucks/wex'
 import { dayOf, daysBetween, showDay, today } from '#utils/dates'
 import { collection, db, doc } from '#utils/db'
 import { settledNow } from '#utils/documents/settled-now'
-import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { readAmount, round, showNumber } from '#utils/numbers'
@@ -108,7 +107,7 @@ function keepFresh() {
 
 export async function openTankForm(loaded: Tank | undefined, day: string) {
   const [{ tankForm: view }] = await Promise.all([import('./tank-form-view'), readSources()])
-  const factory = loaded?.factory || modules.getEudrFactory?.() || modules.currentFactory || ''
+  const factory = loaded?.factory || factoryNow()
   showForm({
     id: loaded?.id ?? doc(collection(db, BLENDING)).id,
     loaded: loaded && (JSON.parse(JSON.stringify(loaded)) as Tank),

@@ -3,7 +3,7 @@
 import { redraw } from '#components/screens'
 import { BLENDING, type Tank, type TankStatus } from '#records/blending'
 import { DAYS_AROUND } from '#eudr/blending/core/tanks'
-import { containerKindOf } from '#eudr/factories'
+import { containerKindOf, factoryNow } from '#eudr/factories'
 import { sharedList } from '#eudr/shared-list'
 import { addDays, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
@@ -21,8 +21,6 @@ const TIMEOUT_MS = 1000
 const newestFirst = (one: Tank, other: Tank) => compareText(other.date, one.date) || compareText(other.id, one.id)
 export const tankList = sharedList<Tank>(BLENDING, { order: newestFirst, only: ({ date }) => !!date })
 export const tanks = tankList.rows
-
-export const factoryNow = () => modules.getEudrFactory?.() || modules.currentFactory || ''
 
 // ---- parts of the list
 

@@ -10,14 +10,13 @@ import { leftBeside } from '#eudr/containers/core/beside'
 import { type ContainerPlan, containerPlan } from '#eudr/containers/core/container-plan'
 import { linesOf, unitsByHand, unitsOf, unitWeight } from '#eudr/containers/core/shipped'
 import { packableOf } from '#eudr/delivery/core/grade-stock'
-import { EudrFactories } from '#eudr/factories'
+import { EudrFactories, factoryNow } from '#eudr/factories'
 import { lotById, lots } from '#eudr/lots/lot-store'
 import { containerSettled, deliverySettled } from '#eudr/settled'
 import { instructionBook, channelOf, factoryOf } from '#eudr/delivery/instruction-store'
 import { storageTanks } from '#eudr/latex-storage/storage-store'
 import { newCode } from '#utils/codes'
 import { today } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { readAmount } from '#utils/numbers'
 import { type Settled } from '#utils/documents/settled'
 import { settledNow } from '#utils/documents/settled-now'
@@ -61,7 +60,6 @@ export interface PackForm {
 }
 export let form: PackForm | undefined
 
-export const factoryNow = () => modules.getEudrFactory?.() ?? ''
 export const isLatex = () => EudrFactories.isLatexLine(factoryNow())
 export const unitWord = () => (isLatex() ? 'kg' : 'bành')
 

@@ -11,7 +11,7 @@ import { showToast } from '#components/toast'
 import { CONT_TONS_MAC_DINH, INSTRUCTION_FIELDS, type InstructionStatus, instructionStatus } from '#records/orders'
 import { EudrChannels, randomSigns } from '#eudr/channels'
 import { tonsLeft, tonsNow } from '#eudr/delivery/core/contract-share'
-import { EudrFactories } from '#eudr/factories'
+import { EudrFactories, factoryNow } from '#eudr/factories'
 import { inScope } from '#eudr/scope'
 import { EudrAccess } from '#eudr/access'
 import { instructionSettled } from '#eudr/settled'
@@ -23,7 +23,6 @@ import { formField } from '#eudr/field'
 import { orderBook } from '#eudr/orders/contract-store'
 import { newCode } from '#utils/codes'
 import { today } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { saveInstruction, typedOf } from './instruction-save'
 import { instructionBook, factoryOf } from './instruction-store'
 import {
@@ -236,7 +235,7 @@ export const deliveryForm = {
       settled,
       diCode: stored?.diCode ?? newNumber(EudrChannels.defaultForNew()),
       contTons: stored?.contTons || CONT_TONS_MAC_DINH,
-      factory: (stored && factoryOf(stored)) || modules.getEudrFactory?.() || EudrFactories.all()[0],
+      factory: (stored && factoryOf(stored)) || factoryNow() || EudrFactories.all()[0],
       tons: stored && tonsNow(order, stored, instructionBook.rows),
     })
     form!.shown = typedOf(form!)

@@ -11,7 +11,7 @@ import { type PlainColumn, table } from '#components/tables/plain-table'
 import { unroll } from '#components/tables/unroll'
 import { type Instruction, INSTRUCTIONS, instructionStatus } from '#records/orders'
 import { EudrChannels } from '#eudr/channels'
-import { EudrFactories } from '#eudr/factories'
+import { EudrFactories, factoryNow } from '#eudr/factories'
 import { inScope } from '#eudr/scope'
 import { instructionSettled } from '#eudr/settled'
 import { EudrAccess } from '#eudr/access'
@@ -21,7 +21,6 @@ import { orderBook } from '#eudr/orders/contract-store'
 import { followCurrent, showDay, thisMonth } from '#utils/dates'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { me } from '#utils/me'
-import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { settledNow } from '#utils/documents/settled-now'
 import { instructionBook, channelOf, factoryOf } from './instruction-store'
@@ -35,7 +34,7 @@ let headerFactory: string | undefined
 
 export async function initDelivery() {
   month = follow(month)
-  const now = modules.getEudrFactory?.() ?? ''
+  const now = factoryNow()
   if (now !== headerFactory) factory = headerFactory = now
   await Promise.all([
     instructionBook.ensureLoaded().catch(console.warn),

@@ -12,7 +12,7 @@ import { showToast } from '#components/toast'
 import { BLENDING } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { type DailyFill, firstDayFrom, nextCycle, sumFills, tooEarly } from '#eudr/latex-storage/core/storage-tanks'
-import { EudrFactories } from '#eudr/factories'
+import { EudrFactories, factoryNow } from '#eudr/factories'
 import { readSources } from '#eudr/lots/lot-sources'
 import { lotBook } from '#eudr/lots/lot-store'
 import { EudrAccess } from '#eudr/access'
@@ -23,7 +23,7 @@ import { me } from '#utils/me'
 import { settledNow } from '#utils/documents/settled-now'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
-import { factoryNow, feederById, feeders, isMirrored, storageTanks } from './storage-store'
+import { feederById, feeders, isMirrored, storageTanks } from './storage-store'
 
 /** The company's to confirm. */
 const TANK_COUNT = 18

@@ -1,11 +1,10 @@
 // The storage tanks of the chosen factory, and the feeder tanks that they are filled from.
+import { factoryNow } from '#eudr/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import { isCompartment } from '#eudr/blending/core/tanks'
 import { lotBook } from '#eudr/lots/lot-store'
 import { tankList, tanks } from '#eudr/blending/tank-list'
-import { modules } from '#utils/modules'
 
-export const factoryNow = () => modules.getEudrFactory?.() ?? ''
 export const storageTanks = () => lotBook.rows.filter((lot) => lot.latexStorage && lot.factory === factoryNow())
 /** Ready, or drawn from before; one that is being filled or used up is not offered. */
 export const feeders = () =>

@@ -6,7 +6,7 @@ import { empty, failure, redraw, skeleton, typed } from '#components/screens'
 import { filterSearch } from '#components/fields/search-field'
 import { showToast } from '#components/toast'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { EudrFactories } from '#eudr/factories'
+import { EudrFactories, factoryNow } from '#eudr/factories'
 import { bookLabels } from '#sanxuat/core/rights'
 import { lotBook } from '#eudr/lots/lot-store'
 import { EudrAccess } from '#eudr/access'
@@ -17,7 +17,7 @@ import { me } from '#utils/me'
 import { showNumber } from '#utils/numbers'
 import { matchesQuery } from '#utils/text'
 import { latexForm } from './storage-form'
-import { factoryNow, isMirrored, storageTanks, tankStore } from './storage-store'
+import { isMirrored, storageTanks, tankStore } from './storage-store'
 
 const may = (action: 'create' | 'edit' | 'delete') =>
   me.writes && EudrAccess.keeps(`lots:${action}`, 'lytam', ...Object.keys(bookLabels))

@@ -1,4 +1,5 @@
 // What happens to a saved lot: deletion, its garden plots read again.
+import { factoryNow } from '#eudr/factories'
 import { showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -9,7 +10,6 @@ import { EudrAccess } from '#eudr/access'
 import { containerBook } from '#eudr/containers/container-store'
 import { lotSettled } from '#eudr/settled'
 import { FirestoreService } from '#utils/documents/firestore-service'
-import { modules } from '#utils/modules'
 import { settledNow } from '#utils/documents/settled-now'
 import { lotBook, lotById, lots, renewLots } from './lot-store'
 
@@ -31,7 +31,7 @@ async function isPacked({ id, code }: FinishedLot) {
 }
 
 async function remove(id: string) {
-  if (!EudrAccess.guard('lots:delete', modules.getEudrFactory?.())) return
+  if (!EudrAccess.guard('lots:delete', factoryNow())) return
   const lot = lotById(id)
   if (!lot) return
   if (await isPacked(lot)) return

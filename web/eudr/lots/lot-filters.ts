@@ -8,8 +8,7 @@ import { filterSearch } from '#components/fields/search-field'
 import { selectField } from '#components/fields/select-field'
 import { type FinishedLot } from '#records/finished-lots'
 import { activeFilters, emptyFilter, type LotFilter } from '#eudr/lots/core/lot-filter'
-import { containerKindOf, EudrFactories } from '#eudr/factories'
-import { modules } from '#utils/modules'
+import { containerKindOf, EudrFactories, factoryNow } from '#eudr/factories'
 import { compareText } from '#utils/text'
 import { lots, partnerName, materialSources } from './lot-store'
 
@@ -20,7 +19,7 @@ const isCoagulum = ({ materialType }: FinishedLot) => materialType === 'coagulum
 
 /** Lots of the kind that the factory in view makes. */
 export function lotsInView() {
-  const factory = modules.getEudrFactory?.() ?? ''
+  const factory = factoryNow()
   const coagulum = containerKindOf(factory) === 'coagulum'
   return lots.filter((lot) => !lot.latexStorage && (!factory || isCoagulum(lot) === coagulum))
 }

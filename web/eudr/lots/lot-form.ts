@@ -7,7 +7,7 @@ import type { BaleType } from '#records/packaging'
 import { EudrCompliance } from '#eudr/compliance'
 import { type LotPlan, nextNumber, planLots, suggestedNumber } from '#eudr/lots/core/lot-plan'
 import { isCompartment, union } from '#eudr/blending/core/tanks'
-import { EudrFactories } from '#eudr/factories'
+import { EudrFactories, factoryNow } from '#eudr/factories'
 import { EudrSettings } from '#eudr/settings'
 import { tankList, tanks } from '#eudr/blending/tank-list'
 import { partnerOfSource } from '#eudr/blending/tank-sources'
@@ -51,16 +51,13 @@ export interface LotForm {
 }
 export let form: LotForm | undefined
 
-const headerFactory = () => modules.getEudrFactory?.() ?? ''
-
 /** Those that were not found are missing. */
 const tickedTanks = (): Tank[] => [...(form?.ticked ?? [])].flatMap((id) => tankList.byId(id) ?? [])
 
 /** The factory in whose series the lot is numbered. */
 export const lotFactory = () =>
-  tickedTanks().find(({ factory }) => factory)?.factory || form?.lot?.factory || headerFactory()
+  tickedTanks().find(({ factory }) => factory)?.factory || form?.lot?.factory || factoryNow()
 
-export const sourceSuffix = suffixOf
 export const chosenSource = () => materialSources().find(({ id }) => id === form?.source)
 
 const series = (source: string, suffix?: string) => ({
@@ -187,7 +184,7 @@ export const lotForm = {
       first: lot?.blendingRefs ?? [],
       wex: '',
     }
-    offerGrades(lot?.factory || headerFactory())
+    offerGrades(lot?.factory || factoryNow())
     if (!form.grades.length) form.grades = [form.product || 'SVR3L']
     form.product ||= form.grades[0]!
     renumber()
@@ -270,7 +267,7 @@ export const lotForm = {
 export function offeredTanks(): Tank[] {
   if (!form) return []
   if (form.settled) return tickedTanks()
-  const factory = headerFactory()
+  const factory = factoryNow()
   const partner = partnerBySource(form.source)
   const fits = ({ sourceType, origin, tollPartnerId }: Tank) =>
     !sourceType || sourceType === form!.source || !materialSources().some(({ id }) => id === sourceType)

@@ -11,12 +11,11 @@ import { unroll } from '#components/tables/unroll'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { filterLots, type LotFilter, lotOrder, lotsAsCsv, plotsOf, totalOf } from '#eudr/lots/core/lot-filter'
 import { lotYear } from '#sanxuat/lots/core/finished-lots'
-import { containerKindOf } from '#eudr/factories'
+import { factoryNow } from '#eudr/factories'
 import { containerBook } from '#eudr/containers/container-store'
 import { EudrAccess } from '#eudr/access'
 import { followCurrent, showDay, today } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
-import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { cachedResultInTurns } from '#utils/lists/reckoned'
 import { saveFile } from '#utils/papers/save-file'
@@ -40,14 +39,7 @@ const BATCH_SIZE = 250
 /** What the filters leave of ten years, in its order: a phone takes longer for it than for the rows that it draws. */
 const found = cachedResultInTurns(
   [lots],
-  () => [
-    modules.getEudrFactory?.(),
-    containerKindOf(modules.getEudrFactory?.() ?? ''),
-    typed('lotSearch'),
-    lotBook.version(),
-    containerBook.version(),
-    ...Object.values(lotFilter),
-  ],
+  () => [factoryNow(), typed('lotSearch'), lotBook.version(), containerBook.version(), ...Object.values(lotFilter)],
   function* () {
     const [all, chosen, search] = [lotsInView(), lotFilter, typed('lotSearch')]
     const left: FinishedLot[] = []
@@ -78,7 +70,7 @@ export const lotList = {
     const day = follow(opened ? from : today())
     if (!opened || from === to) setLotFilter({ from: day, to: day })
     opened = true
-    const factory = modules.getEudrFactory?.() ?? ''
+    const factory = factoryNow()
     if (factory !== headerFactory) {
       headerFactory = factory
       lotFilter.factory = factory

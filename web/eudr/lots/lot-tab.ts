@@ -3,14 +3,13 @@
 import '#eudr/blending/blending'
 import '#eudr/containers/containers'
 import '#eudr/plots/plots'
-import { containerKindOf } from '#eudr/factories'
+import { containerKindOf, factoryNow } from '#eudr/factories'
 import { EudrLatexStorage } from '#eudr/latex-storage/latex-storage'
 import { latexStorageView } from '#eudr/latex-storage/storage-table'
 import { EudrLots } from './lots'
 import { lotBookView } from './lot-list'
-import { modules } from '#utils/modules'
 
-const isLatex = () => containerKindOf(modules.getEudrFactory?.() ?? '') === 'feed'
+const isLatex = () => containerKindOf(factoryNow()) === 'feed'
 
 export const view = () => (isLatex() ? latexStorageView() : lotBookView())
 export const open = () => (isLatex() ? EudrLatexStorage : EudrLots).init()

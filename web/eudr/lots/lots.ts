@@ -19,10 +19,9 @@ import {
   nextLotNumber,
   plannedLots,
   partnerBySource,
-  sourceSuffix,
   suggestedLotNumber,
 } from './lot-form'
-import { lotStore } from './lot-store'
+import { lotStore, suffixOf } from './lot-store'
 
 export const EudrLots = {
   ...lotStore,
@@ -42,7 +41,7 @@ export const EudrLots = {
   _nextLotNumber: nextLotNumber,
   _planLots: plannedLots,
   _sourceToPartner: partnerBySource,
-  _srcSuffix: sourceSuffix,
+  _srcSuffix: suffixOf,
   _suggestLotNumber: suggestedLotNumber,
   openModal: openForm,
 }

@@ -27,7 +27,7 @@ import {
   truckList,
   type TruckList,
 } from './core/truck-days'
-import { EudrFactories } from '#eudr/factories'
+import { EudrFactories, factoryNow } from '#eudr/factories'
 import { weighRecords } from './weigh-records'
 import type {} from '#eudr/page'
 
@@ -266,7 +266,7 @@ export const EudrSanLuongXe = {
 }
 
 /** What the traceability shows of a day: purchases have no garden lots and stand among what is left out. */
-export function tracedTrucks(date: string, factory = modules.getEudrFactory?.() ?? ''): TruckList {
+export function tracedTrucks(date: string, factory = factoryNow()): TruckList {
   const day = days.get(date)
   if (!day) return { rows: [], excluded: [] }
   const { rows: traced, excluded } = truckList(day.records, day.teams, false)
