@@ -97,7 +97,7 @@ export function readJson(text: string, most = MOST_VALUES): unknown {
   return JSON.parse(text)
 }
 
-/** Bytes from which compressing is quicker than a slow line. */
+/** Bytes from which compressing is quicker than a slow network. */
 const COMPRESSED_FROM = 50_000
 
 /** A line for each entry of a list: pages take them in one by one, and a few days of measurements are megabytes. */

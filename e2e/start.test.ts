@@ -1,4 +1,4 @@
-// A page begins with the person's record: where nobody can read it, the page says so, and opens when the line is back.
+// A page begins with the person's record: where nobody can read it, the page says so, and opens when the network is back.
 import { expect, test } from 'vitest'
 import { useSuite } from './journey'
 
@@ -10,7 +10,7 @@ test('an unread record is no missing right; with the line the page opens by itse
   await page.route(documents, (route) => route.abort())
   await page.goto('/app-sanxuat')
   const unread = page.getByText('Chưa đọc được hồ sơ của bạn')
-  await unread.waitFor({ timeout: 60_000 }) // a slow line gets its time first
+  await unread.waitFor({ timeout: 60_000 }) // a slow network gets its time first
   expect(await page.getByText('Chưa có phần nào mở').count()).toBe(0)
   await page.unroute(documents)
   await page.evaluate(() => dispatchEvent(new Event('online')))

@@ -58,7 +58,7 @@ test('four testers fill one sheet at the same moment: every reading is there aft
   await save(second)
   await expect.poll(() => sheet()?.rows?.[1]?.m0).toBe(12)
 
-  // Typed without a line, and the page closed before it was back: the next opening sends it.
+  // Typed without a network, and the page closed before it was back: the next opening sends it.
   await second.context().setOffline(true)
   await cell(second, 3, 'm0').fill('13')
   await save(second)

@@ -59,7 +59,7 @@ test('an order that is sent without a line waits on the device and arrives once'
   await page.getByText('Đơn đã giữ trên máy').waitFor()
   expect(sent()).toHaveLength(before)
   await page.context().setOffline(false)
-  fail() // the file that sends was asked for without a line, and says so late
+  fail() // the file that sends was asked for without a network, and says so late
   await expect.poll(sent).toHaveLength(before + 1)
   expect(sent()).toContainEqual(expect.objectContaining({ status: 'Chờ ký eOffice', itemCount: 1 }))
 })

@@ -76,7 +76,7 @@ const names = () =>
     .filter((file) => file.endsWith('.ts') && !/\.(d|test)\.ts$/.test(file))
     .map((file) => file.slice(0, -3))
 
-/** `first`: modules without which a page is of little use where there is no line. */
+/** `first`: modules without which a page is of little use where there is no network. */
 export function serviceWorkers(first: readonly string[]): Plugin {
   let env: Record<string, unknown> = {}
   return {

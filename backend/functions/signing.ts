@@ -82,7 +82,7 @@ const MAX_BYTES = 20 << 20
 const TOO_LARGE = 'Tệp PDF lớn hơn 20 MB.'
 
 /**
- * A file of our own store goes to the service from here: what is signed is what is stored, and a weak line carries it only
+ * A file of our own store goes to the service from here: what is signed is what is stored, and a weak network carries it only
  * once. `file` names it.
  */
 async function withFile({ files }: Backend, service: SigningService, input: Data) {

@@ -71,7 +71,7 @@ function listsOf({ dsLoai, dsThe, phieu }: StationFigures): Pick<StationFigures,
 }
 
 /**
- * After a broken line a fill may come twice: no pump gives one card the same litres twice within a second. A full minute may
+ * After a broken network a fill may come twice: no pump gives one card the same litres twice within a second. A full minute may
  * be one of a station that knows no seconds, and people with one card do fill their five litres within a minute.
  */
 function once(fills: StationFill[]) {

@@ -4,7 +4,7 @@ import { LARGEST_ENTRY } from '#legacy/monitoring/log-tools'
 import type { Rules } from './index'
 import { changed, isLight, isPartner, seesAll } from './people'
 
-/** Entries of one person: nobody buries among them what he has done. A page of weeks without a line brings some hundred. */
+/** Entries of one person: nobody buries among them what he has done. A page of weeks without a network brings some hundred. */
 const BURST = 3000
 
 export const rules: Rules = {

@@ -16,9 +16,9 @@ import { updateSVRStats } from './verdicts/verdict-year'
 
 /** For so long the tab is drawn again from memory alone. */
 export const TAB0_CHO_MOI = 3 * 60_000
-/** So long a slow line is left to the sample book, ms. */
+/** So long a slow network is left to the sample book, ms. */
 const TIMEOUT_MS = 6000
-/** On a slow line the device's copy comes before the server's answer for the day, ms. */
+/** On a slow network the device's copy comes before the server's answer for the day, ms. */
 const DEVICE_COPY_MS = 500
 let lastLoad = 0
 

@@ -68,7 +68,7 @@ class BusyButton extends AsyncDirective {
       >${this.problem && html`<span class="k-problem k-lines" role="alert">${this.problem}</span>`}`
   }
 
-  /** Somebody may have gone on to another tab while it waits for the line. */
+  /** Somebody may have gone on to another tab while it waits for the network. */
   get inSight() {
     return !!this.pressedAt?.isConnected && !this.pressedAt.closest('[hidden]')
   }

@@ -1,6 +1,6 @@
 // Screens are views of plain state, by element id: whoever changed something says `redraw()`.
 import { html, nothing } from 'lit-html'
-import { lineIsAway } from '#utils/line'
+import { networkIsAway } from '#utils/network'
 import { reasonOf } from '#utils/reason'
 
 export { drawNow, redraw, show, type View } from './page/drawing'
@@ -13,9 +13,9 @@ export function typed(id: string) {
 /** What a field holds when it tells that somebody typed or chose: `@input=${(event: Event) => (form.name = valueOf(event))}`. */
 export const valueOf = ({ target }: Event) => (target as HTMLInputElement).value
 
-/** Grey lines in the place of what is being loaded. Without a line only what lies on the device is, and the rest comes later. */
+/** Grey lines in the place of what is being loaded. Without a network only what lies on the device is, and the rest comes later. */
 export const skeleton = (text = 'Đang tải…') =>
-  lineIsAway()
+  networkIsAway()
     ? html`<p class="card-body m-0" role="status">📴 Mất mạng. Phần nào máy này chưa có sẽ hiện ra khi có mạng lại.</p>`
     : html`<div class="card-body placeholder-glow" aria-busy="true">
         <p class="text-secondary" role="status">${text}</p>

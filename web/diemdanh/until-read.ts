@@ -1,4 +1,4 @@
-// What the page reads once for its whole life: where the line is weak at that moment it is asked for again, or a guard
+// What the page reads once for its whole life: where the network is weak at that moment it is asked for again, or a guard
 // would go without it all night.
 const RETRY_MS = 30_000
 

@@ -31,7 +31,7 @@ test('what is typed after a save whose answer got lost goes on top of it, and no
     })
     const lost = saveVersion(place, { text: 'two' }, version)
     await vi.waitFor(() => expect(cut).toBeTruthy())
-    changed('line', { there: false })
+    changed('network', { there: false })
     await expect(lost).rejects.toMatchObject({ code: 'unavailable' })
     cut!(new TypeError('Failed to fetch'))
     if (colleague) documents.update('appConfig/a', { text: 'theirs', _ver: 5 })

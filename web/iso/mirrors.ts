@@ -14,7 +14,7 @@ import { ISO_NCRS } from '#records/shared-register'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { collection, db, query, where, type FirestoreError, type Query } from '#utils/db'
 import { keptCollection } from '#utils/lists/kept-collection'
-import { lineIsAway, whenLineReturns } from '#utils/line'
+import { networkIsAway, whenNetworkReturns } from '#utils/network'
 import { liveList } from '#utils/lists/live-list'
 import type { AnyOf, Conditions } from '#utils/lists/whole-collection'
 import { me } from '#utils/me'
@@ -45,7 +45,7 @@ type Name = typeof loaded extends Set<infer One> ? One : never
 const stops = new Map<Name, () => void>()
 /** Reads a list anew, as it was asked for last. */
 const starts = new Map<Name, () => unknown>()
-whenLineReturns(() => [...starts].forEach(([name, start]) => !isKnown(name) && start()))
+whenNetworkReturns(() => [...starts].forEach(([name, start]) => !isKnown(name) && start()))
 
 const changed = (name: Name, fromCache: boolean) => {
   if (!fromCache) loaded.add(name)
@@ -96,9 +96,9 @@ async function followWhole<Row extends { id: string }>(
   const source = list<Row>(path, { rows, newest, part, follow: true, renewed })
   stops.set(name, source.stop)
   const whole = source.load().then(async (isRead) => {
-    // Without a line the device's rows serve.
+    // Without a network the device's rows serve.
     await source.showCopy()
-    const isLost = !isRead && !(rows.length && lineIsAway())
+    const isLost = !isRead && !(rows.length && networkIsAway())
     if (isLost) lost.add(name)
     if (isLost && name === 'docs') showToast(`${UNREAD}: ${source.problem}`, 'error')
     renewed()

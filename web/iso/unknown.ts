@@ -1,7 +1,7 @@
 // In place of documents and their earlier revisions while they are not known: still loading, or not to be had.
 import { nothing } from 'lit-html'
 import { failure, skeleton } from '#components/screens'
-import { lineIsAway } from '#utils/line'
+import { networkIsAway } from '#utils/network'
 import { subscribeDocs, subscribeVersions } from './mirrors'
 import { allDocs, allVersions, failed, loaded } from './page'
 
@@ -21,7 +21,7 @@ export const missingDocs = () =>
 
 /** That there are none is said only when all are known; without a network, those of this device. */
 export const noDocs = (words: unknown) =>
-  loaded.has('docs') || failed.has('docs') || lineIsAway() ? words : skeleton()
+  loaded.has('docs') || failed.has('docs') || networkIsAway() ? words : skeleton()
 
 /** Earlier revisions that could not be read are not none. */
 export function unknownVersions() {

@@ -5,7 +5,7 @@ import { DEPARTMENTS, type Department, nameOfDepartment } from '#records/departm
 import { type Personnel, PERSONNEL, nameOfPerson, employeeNumber } from '#records/personnel'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { db } from '#utils/db'
-import { whenLineReturns } from '#utils/line'
+import { whenNetworkReturns } from '#utils/network'
 import { byText } from '#utils/text'
 
 export interface Colleague {
@@ -33,7 +33,7 @@ function napNhanSu() {
 }
 
 let missing = false
-whenLineReturns(() => missing && napNhanSu().then(() => (missing = false), console.warn))
+whenNetworkReturns(() => missing && napNhanSu().then(() => (missing = false), console.warn))
 
 /** For a screen that opens: says when its finders have nobody to offer. */
 export const loadPeople = () =>

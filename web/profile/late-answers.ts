@@ -4,7 +4,7 @@
 import { auth } from '#utils/server/backend'
 import { showDayTime } from '#utils/dates'
 import { db } from '#utils/db'
-import { lineIsSilent, whenLineReturns } from '#utils/line'
+import { networkIsSilent, whenNetworkReturns } from '#utils/network'
 import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
 import { settleUnanswered, tellOf } from '#utils/documents/unanswered'
@@ -18,7 +18,7 @@ export async function untilPageStands() {
 
 async function tellStored() {
   await auth.authStateReady()
-  const unheard = lineIsSilent() ? [] : await settleUnanswered(db).catch(() => []) // asked again with the next return of the line
+  const unheard = networkIsSilent() ? [] : await settleUnanswered(db).catch(() => []) // asked again with the next return of the line
   if (unheard.some(({ told }) => !told)) await untilPageStands()
   for (const one of unheard) {
     if (!tellOf(one)) continue // pressed again meanwhile
@@ -35,5 +35,5 @@ async function tellStored() {
 }
 
 onChanged('unansweredSave', () => setTimeout(tellStored, 10_000)) // the answer alone may have got lost
-whenLineReturns(tellStored)
+whenNetworkReturns(tellStored)
 void tellStored()

@@ -9,7 +9,7 @@ import type { ConsentAction, ConsentItem, Consents, ItemConsent } from '#records
 import { auth } from '#utils/server/backend'
 import { showDayTime } from '#utils/dates'
 import { deviceText, keepOnDevice } from '#utils/device-store'
-import { whenSent } from '#utils/line'
+import { whenSent } from '#utils/network'
 import { publish } from '#utils/modules'
 import { settings } from '#utils/settings'
 import { whenSaved } from '#utils/documents/when-saved'

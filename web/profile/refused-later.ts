@@ -1,4 +1,4 @@
-// What an earlier visit saved without a line: the database client sends it now, takes it back where the server refuses it,
+// What an earlier visit saved without a network: the database client sends it now, takes it back where the server refuses it,
 // and tells that to its other tabs alone, through the device's store. A frame of this page hears it like one of them.
 import { showDayTime } from '#utils/dates'
 import { untilPageStands } from './late-answers'

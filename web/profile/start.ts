@@ -17,7 +17,7 @@ import { db, doc } from '#utils/db'
 import { deviceText } from '#utils/device-store'
 import { deviceUser } from '#utils/account/identity'
 import { goesFirst, whenIdle, whenOthersRest } from '#utils/page/idle'
-import { doubtLine, whenLineReturns } from '#utils/line'
+import { doubtNetwork, whenNetworkReturns } from '#utils/network'
 import { bringFieldFiles, fieldFile } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { watchOtherDevices } from '#utils/account/one-device'
@@ -34,7 +34,7 @@ interface Start {
   meanwhile?: (account: User) => unknown
   /** A copy of the person that the page itself keeps on the device. */
   kept?: (uid: string) => Personnel | null | undefined
-  /** People go on working here without a line: what they enter is kept. */
+  /** People go on working here without a network: what they enter is kept. */
   field?: boolean
   /** Without a personnel record nobody works here, and reads so. Else the account serves, without any rights. */
   onlyStaff?: boolean | (() => unknown)
@@ -55,16 +55,16 @@ async function readPerson(uid: string, kept: Start['kept'] = keptByPortal): Prom
   }
 }
 
-/** So long a weak phone on a slow line goes on asking before its owner is told that nothing comes, ms. */
+/** So long a weak phone on a slow network goes on asking before its owner is told that nothing comes, ms. */
 const TIMEOUT_MS = 30_000
-/** The client gives up after ten seconds without an answer, and says the same of a slow line as of none. */
+/** The client gives up after ten seconds without an answer, and says the same of a slow network as of none. */
 async function readPatiently(uid: string, kept: Start['kept']): Promise<Personnel | undefined> {
   for (const until = Date.now() + TIMEOUT_MS; ;)
     try {
       return await readPerson(uid, kept)
     } catch (error) {
       if (navigator.onLine === false || Date.now() > until) throw error
-      void doubtLine() // the bar says meanwhile that the line is weak
+      void doubtNetwork() // the bar says meanwhile that the network is weak
       await new Promise((done) => setTimeout(done, 1000))
     }
 }
@@ -101,9 +101,9 @@ export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
     showWaiting(field)
     if (field) {
       void keepTabs()
-      whenLineReturns(keepTabs)
+      whenNetworkReturns(keepTabs)
     }
-    // Behind the questions who this is: on a slow line a page's files would hold up their short answers for seconds.
+    // Behind the questions who this is: on a slow network a page's files would hold up their short answers for seconds.
     const begun = new Promise((done) => setTimeout(done)).then(() => void meanwhile?.(account))
     const usual = viewOf('page')
     const trouble = (what: string, error: unknown, anew: () => unknown = begin) => {
@@ -174,7 +174,7 @@ async function loadRights(): Promise<void> {
   }
 }
 let lacksRights = false
-whenLineReturns(() => lacksRights && void loadRights())
+whenNetworkReturns(() => lacksRights && void loadRights())
 onChanged('rights', redraw)
 
 /** How long a line may be gone unnoticed while nobody saves, ms. */
@@ -182,9 +182,9 @@ const CHECK_MS = 60_000
 
 /** Under the top bar: a lost line at once, and what waits on the device as soon as there is something. */
 function showWaiting(field = false) {
-  void whenIdle(10_000).then(() => doubtLine()) // also learns whose data these are
-  setInterval(() => document.hidden || void doubtLine(), CHECK_MS)
-  // The file that lists it may not be on the device before the line is gone.
+  void whenIdle(10_000).then(() => doubtNetwork()) // also learns whose data these are
+  setInterval(() => document.hidden || void doubtNetwork(), CHECK_MS)
+  // The file that lists it may not be on the device before the network is gone.
   const waits = () => Number(deviceText('fieldEntries')) || 0
   steadyBelow('lineBar')
   const line = () => offlineBar(waits(), { thing: 'mục', ...(field && { rest: 'Vẫn làm việc được' }) })
@@ -209,7 +209,7 @@ function showWaiting(field = false) {
   if (field) fieldFile(() => files().then(bring))
   // What waits is sent by these files, and the line may have returned before they failed to come.
   const bringLate = () => void (waits() && bring())
-  whenLineReturns(bringLate)
+  whenNetworkReturns(bringLate)
   setInterval(bringLate, CHECK_MS)
   if (waits()) void whenIdle(3000).then(bring)
 }

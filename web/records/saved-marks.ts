@@ -1,6 +1,6 @@
 // Each transaction of a page leaves a mark, by which the page finds out that it was stored although the answer got lost.
 export const SAVED_MARKS = 'savedMarks'
-/** So long they stay: a phone may be without a line over some holidays. */
+/** So long they stay: a phone may be without a network over some holidays. */
 export const MARKED_DAYS = 7
 
 export interface SavedMark {

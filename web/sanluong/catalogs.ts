@@ -162,7 +162,7 @@ async function readPlaces() {
 }
 
 /**
- * For who only places people by their panels, at a first visit on a slow line: of every panel, also of other teams, a
+ * For who only places people by their panels, at a first visit on a slow network: of every panel, also of other teams, a
  * third of what `loadPc` brings. A device that has the panels reads them instead: undefined.
  */
 export async function panelPlaces(): Promise<readonly PanelPlace[] | undefined> {

@@ -80,7 +80,7 @@ export function evidenceForm({ folder, prefix, lot, ready, verdict, keeps, ids =
       mine.saying = 'đang tải ảnh…'
       redraw()
       const photo = { path: photoPath(folder, code, prefix), picture: await shrinkPicture(file).catch(() => file) }
-      // Kept before it is sent: the page may be gone before a weak line has taken it.
+      // Kept before it is sent: the page may be gone before a weak network has taken it.
       if (keeps) mine.pictures.push(photo)
       redraw()
       const isTaken = () => {

@@ -1,4 +1,4 @@
-// What batches and the centrifuge's books were to write while there was no line: the same work is done where it arrives, on
+// What batches and the centrifuge's books were to write while there was no network: the same work is done where it arrives, on
 // what is stored by then. No screens in it: other pages send it, too.
 import { theirsStays } from '#utils/together/both-told'
 import type { TimelineEntry } from '#records/production-stages'
@@ -11,7 +11,7 @@ export interface Stamps {
   suaBoi: string
 }
 export interface Circumstances {
-  /** It arrives after a time without a line. */
+  /** It arrives after a time without a network. */
   late: boolean
   stamps: Stamps
   /** Figures that somebody else has entered since this person saw their cells, in words. */

@@ -1,4 +1,4 @@
-// What is written in one go: now, or, without a line, when it is back. Until then the device shows what will be stored,
+// What is written in one go: now, or, without a network, when it is back. Until then the device shows what will be stored,
 // reckoned by the same function from what it knows.
 //
 //   const store = workOf('xuLy', async (transaction, args: Args, { stamps }) => …)   // reads, judges, writes
@@ -37,7 +37,7 @@ export const valuesByPath = (value: unknown, path = ''): [path: string, value: u
     ? Object.entries(value).flatMap(([name, one]) => valuesByPath(one, path ? `${path}.${name}` : name))
     : [[path, value]]
 
-// ---- without a line
+// ---- without a network
 
 type Known = (path: string) => object | undefined
 const known: Known[] = []

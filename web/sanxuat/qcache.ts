@@ -3,7 +3,7 @@ import { publish } from '#utils/modules'
 
 const values = new Map<string, { value: unknown; at: number }>()
 const pending = new Map<string, Promise<unknown>>()
-// Without a line the device may have answered: these still serve where the next read fails.
+// Without a network the device may have answered: these still serve where the next read fails.
 globalThis.addEventListener?.('online', () => {
   for (const held of values.values()) held.at = 0
 })

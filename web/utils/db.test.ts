@@ -229,7 +229,7 @@ test.each([
   const press = (typed: number) => addDoc(collection(db, 'appConfig'), { kg: typed })
   const lost = press(77)
   await vi.waitFor(() => expect(arrives).toBeTruthy())
-  changed('line', { there: false })
+  changed('network', { there: false })
   await expect(lost).rejects.toMatchObject({ code: 'unavailable' })
   if (first === 'late') cut(new TypeError('Failed to fetch')) // by the browser, after a while
   const again = press(kg)

@@ -2,7 +2,7 @@
 import { FirebaseError } from 'firebase/app'
 import * as sdk from 'firebase/firestore'
 import { askBeforeLeaving } from './page/leaving'
-import { answerSource, lineIsAway, noAnswerError } from './line'
+import { answerSource, networkIsAway, noAnswerError } from './network'
 import { keepsNothing } from './documents/client'
 import { askFirst, newIds, type SaveOptions, storeOnce, type Write } from './documents/once'
 import { savesNotHeld } from './documents/when-saved'
@@ -334,7 +334,7 @@ export const runTransaction = (async (store, work, options) => {
 
 async function storeNow(writes: readonly Write[], options?: SaveOptions) {
   if (!writes.length) return undefined
-  if (lineIsAway()) throw noAnswerError()
+  if (networkIsAway()) throw noAnswerError()
   const store = writes[0]!.ref.firestore
   return storeOnce(
     store,

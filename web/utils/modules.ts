@@ -33,7 +33,7 @@ export function publish(names: Record<string, unknown>, instead?: 'instead') {
 }
 
 const fieldFiles: (() => Promise<unknown>)[] = []
-/** The file of a form that must open without a line: `later(fieldFile(() => import('./actions')), 'openForm')`. */
+/** The file of a form that must open without a network: `later(fieldFile(() => import('./actions')), 'openForm')`. */
 export function fieldFile<File>(load: () => Promise<File>) {
   fieldFiles.push(load)
   return load

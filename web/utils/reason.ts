@@ -48,7 +48,7 @@ const texts: [RegExp, string][] = [
 const textOf = (error: unknown) =>
   typeof error === 'string' ? error : (error as Error | undefined)?.message || String(error ?? '')
 
-/** So long the server may let an account wait, ms. The documents' client then says the same as of a dead line. */
+/** So long the server may let an account wait, ms. The documents' client then says the same as of a dead network. */
 const MAX_WAIT_MS = 60_000
 let waitsSince = -Infinity
 export const noteWait = (waits: boolean) => void (waitsSince = waits ? performance.now() : -Infinity)

@@ -23,7 +23,7 @@ import {
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import type { CurrentUser } from '#utils/current-user'
 import { answered, collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
-import { whenLineReturns } from '#utils/line'
+import { whenNetworkReturns } from '#utils/network'
 import { me } from '#utils/me'
 import { Permissions } from '#utils/account/permissions'
 import { reasonOf } from '#utils/reason'
@@ -136,7 +136,7 @@ export async function knowsDuties() {
   if (unread && me.record) await learnDuties(me.record)
   return !unread
 }
-whenLineReturns(knowsDuties)
+whenNetworkReturns(knowsDuties)
 
 /** Since the page was opened the person may have moved, or his department may have got another name. */
 export async function learnAnew() {

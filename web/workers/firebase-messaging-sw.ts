@@ -11,7 +11,7 @@ declare const self: ServiceWorkerGlobalScope
 const STORE = 'tovu-api-v1.0.0' // the offline page looks for it
 const TIMEOUT_MS = 2000 // then a kept page is better than none
 const OFFLINE = '/offline'
-const SIGNS = '/fonts/symbols.woff2' // on buttons; one that first appears without a line would be an empty box
+const SIGNS = '/fonts/symbols.woff2' // on buttons; one that first appears without a network would be an empty box
 const ANY = { ignoreVary: true } // what was kept counts, however it is asked for
 
 /** `/app-x`, `/app-x.html` and `/app-x?tab=lo` are one page. */
@@ -148,7 +148,7 @@ self.addEventListener('message', (event) => {
 
 async function markWhole(page: string) {
   await (await caches.open(STORE)).put(wholeOf(page), new Response())
-  // The browser wakes this worker when the line is back.
+  // The browser wakes this worker when the network is back.
   await (self.registration as { sync?: { register: (tag: string) => Promise<void> } }).sync
     ?.register('tabs')
     .catch(() => {})

@@ -1,4 +1,4 @@
-// A complaint, or nonconforming work, that was written without a line bears the number that was free then. Has a colleague got
+// A complaint, or nonconforming work, that was written without a network bears the number that was free then. Has a colleague got
 // it since, the one that arrives later takes the next.
 import type { Data } from '#backend/contract'
 import { placeOfNumber, nextRecordNumber } from '#chatluong/registers/complaints/core/complaints-rules'

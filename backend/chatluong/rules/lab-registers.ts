@@ -46,7 +46,7 @@ export const numberedIn = (name: string): NumberBook => ({
   ofSeries: (series) => ['so', '>=', series],
 })
 /**
- * Pages file a new record under its number. One from a time without a line has another id, and is not refused, for its
+ * Pages file a new record under its number. One from a time without a network has another id, and is not refused, for its
  * writer has gone on: it takes the next number when it arrives (`jobs/late-numbers`).
  */
 export function keepsNumbers(ask: Ask, name: string) {

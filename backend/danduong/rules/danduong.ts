@@ -10,13 +10,13 @@ import { changed, colleagues, isAdmin, isJustNow } from '#backend/rules/people'
 
 const isFromCaller = (ask: Ask, field: string) => signs(ask, ask.next?.[field], ask.next?.[`${field}Name`])
 /**
- * Of all tracks of one person, in thousands of letters: what a phone brings after weeks without a line, and then as much a
+ * Of all tracks of one person, in thousands of letters: what a phone brings after weeks without a network, and then as much a
  * day as somebody can drive. Else one could fill what all others load.
  */
 const letters = new Pace(2000, 60_000)
 const fitsDay = ({ caller, next }: Ask) =>
   noteUnless(letters.take(caller!.uid, JSON.stringify(next).length / 1000), 'more tracks than anybody drives')
-/** What a telephone brings after a week without a line; all drivers have all reports. */
+/** What a telephone brings after a week without a network; all drivers have all reports. */
 const BURST = 100
 
 export const rules: Rules = {

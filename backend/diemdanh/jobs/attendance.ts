@@ -15,7 +15,7 @@ import { ALL, hasRight } from '#utils/account/rights'
 import { addDays, today } from '#utils/dates'
 import { daily, onWrite } from '#backend/jobs/index'
 
-/** A stranger reported without a line: the patrol of the same id brings his photo, before the alert or after it. */
+/** A stranger reported without a network: the patrol of the same id brings his photo, before the alert or after it. */
 function photoOfPatrol({ documents, files }: Backend, id: string, by: string | undefined) {
   const { evidencePhotoUrl, patrolBy } = documents.get<Patrol>(`${PATROLS}/${id}`) ?? {}
   const isOwn = isOwnPhoto({ file: files.findByUrl }, evidencePhotoUrl, 'patrol_evidence', (name) =>

@@ -141,7 +141,7 @@ test('a phone that knows a worker by his former code checks him in at once', asy
       [`${FORMER_CODES}/CN1`]: { idnhanvien: 'CN1', maMoi: 'CN2' },
       [`${FORMER_CODES}/CN3`]: { idnhanvien: 'CN3', maMoi: 'CN4' },
       [`${FORMER_CODES}/CN8`]: { idnhanvien: 'CN8', maMoi: 'CN9' },
-      // Enrolled by phones that had no line when the codes changed.
+      // Enrolled by phones that had no network when the codes changed.
       [`${FACES}/nv_CN1`]: face,
       [`${FACES}/nv_CN3`]: face,
       [`${FACES}/nv_CN8`]: face,

@@ -1,5 +1,5 @@
 // What follows a record of the management system: the file of a deleted one goes with it, whoever stored it; earlier ones stay.
-// One that was made without a line takes the next code when a colleague's has got its own meanwhile. The history of a document
+// One that was made without a network takes the next code when a colleague's has got its own meanwhile. The history of a document
 // says where its approver may be nobody else than its drafter.
 import { type Condition, newId, type Operation } from '#backend/documents/admin'
 import { namesOwnFile } from '#backend/iso/rules/iso-records'

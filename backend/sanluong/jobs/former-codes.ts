@@ -1,4 +1,4 @@
-// A worker's code changes while weighing stations and telephones without a line still have the old one: what they send later
+// A worker's code changes while weighing stations and telephones without a network still have the old one: what they send later
 // is the same person's.
 import type { Admin } from '#backend/documents/admin'
 import { codeNow, personNow } from '#backend/rules/workplace'

@@ -135,7 +135,7 @@ export async function importHarvest(backend: Backend, range: ImportRange) {
   return { ...counts, replaced, left: left.size, harvest: records.length - purchases, purchases }
 }
 
-/** Days for which the factories still correct tickets; what a broken line left out for some days comes with them. */
+/** Days for which the factories still correct tickets; what a broken network left out for some days comes with them. */
 const CORRECTED_DAYS = 31
 export const corrected = () => addDays(today(), -CORRECTED_DAYS)
 

@@ -60,7 +60,7 @@ onWrite(COL.lo, ({ backend, id, before: was, after: is }) => {
   return takeAlerts(backend, [id])
 })
 
-/** Lots that went to another team before their tasks followed; a telephone without a line reports for the team that it knows. */
+/** Lots that went to another team before their tasks followed; a telephone without a network reports for the team that it knows. */
 daily('tasks of moved lots', '00:40', async (backend) => {
   await backend.documents.ready(FARMING_PLANS, { where: [['loKey', '==', '']] })
   for (const [at, lot] of lotCatalog(backend).entries()) {

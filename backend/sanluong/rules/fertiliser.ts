@@ -73,7 +73,7 @@ const receives = (ask: Ask) =>
   isHonest(ask) &&
   ask.earlier(COL.to, 'idphongban', '==', ask.next.idphongban).some((point) => inCharge(ask, point))
 
-/** A leader has handed the team over while his rows and vouchers of before waited for a line. */
+/** A leader has handed the team over while his rows and vouchers of before waited for the network. */
 const wasHis = (ask: Ask) =>
   !ask.doc &&
   !!ask.next?.idphongban &&

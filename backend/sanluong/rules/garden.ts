@@ -72,7 +72,7 @@ export const isSigned = ({ caller, doc, next }: Ask) =>
  */
 export function tapperFault({ get, find, after }: Ask, named = '', since = ''): string {
   if (!named) return ''
-  const code = codeNow(get, named) // telephones without a line still have his former one
+  const code = codeNow(get, named) // telephones without a network still have his former one
   // Older ones are known by their ids alone.
   const older = isDocumentId(code) ? after(`${COL.workers}/${code}`) : null
   const workers = [...find(COL.workers, 'idnhanvien', '==', code), ...(older ? [older] : [])] as Partial<Worker>[]

@@ -30,7 +30,7 @@ const isOfUnit = (ask: Ask, code: unknown) => ownUnits(ask).some((unit) => (unit
 
 /**
  * Who may write down what a team's tappers did wrong: supervisors, and who leads them, also by his position alone. What he found
- * before he went on to another team may have waited for a line.
+ * before he went on to another team may have waited for the network.
  */
 export const mayCheck = (ask: Ask, place: Place, day: unknown) =>
   supervises(ask) ||
@@ -57,7 +57,7 @@ function timeThen(ask: Ask, team: unknown, day: unknown) {
   const { tu = '', den = '' } = time ?? {}
   return tu <= String(day) && den >= String(day) && den >= addDays(today(), -LATE_DAYS) ? time : undefined
 }
-/** What a telephone without a line kept, of days on which its owner was still in charge of the team. */
+/** What a telephone without a network kept, of days on which its owner was still in charge of the team. */
 export const ledThen = (ask: Ask, team: unknown, day: unknown): boolean => !!timeThen(ask, team, day)?.phuTrach
 
 /** Was he of the team in these days? Who becomes a supervisor does not accept what he led before. */

@@ -202,7 +202,7 @@ function isTakenOnce({ doc, find }: Ask, next: SupplyOrder) {
   return insist(!twin, `Số văn bản "${vbSo}" đã nhận ở đơn ${twin?.maDK ?? twin?.id}.`)
 }
 
-/** Days for orders on their way: sent on the last evening without a line, they arrive when the device has one again. */
+/** Days for orders on their way: sent on the last evening without a network, they arrive when the device has one again. */
 const DAYS_ON_THE_WAY = 3
 
 function takesOrders({ get }: Ask, { sessionId }: SupplyOrder) {

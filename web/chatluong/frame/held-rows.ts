@@ -1,4 +1,4 @@
-// A kept list with what waits on this device for the line, and anew once that has arrived or was refused.
+// A kept list with what waits on this device for the network, and anew once that has arrived or was refused.
 import { holdsAny, withWaiting } from '#utils/lists/live-list'
 import { onChanged } from '#utils/news'
 

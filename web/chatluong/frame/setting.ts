@@ -5,7 +5,7 @@ import { showToast } from '#components/toast'
 import { isStamp } from '#utils/together/both-told'
 import { db, doc, type DocumentReference, getDoc, runTransaction } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { lineIsAway, noAnswerError } from '#utils/line'
+import { networkIsAway, noAnswerError } from '#utils/network'
 import { merge } from '#utils/together/merge'
 import { readDocuments } from '#utils/lists/whole-collection'
 
@@ -35,7 +35,7 @@ function ask() {
   const refs: DocumentReference[] = []
   const answer = Promise.resolve().then(async () => {
     asking = undefined
-    if (lineIsAway()) throw noAnswerError() // what waits here would only hold up the device's copy
+    if (networkIsAway()) throw noAnswerError() // what waits here would only hold up the device's copy
     return readDocuments<Stored>(refs)
   })
   return { refs, answer }

@@ -165,7 +165,7 @@ test('two people in one record: who writes over a colleague hears it, and an emp
   await recordBook<Complaint>(COMPLAINTS).save(mine, { ...before, id: 'c' } as Complaint)
   expect(backend.documents.get(`${COMPLAINTS}/c`)).toMatchObject({ noiDung: 'mine', nguyenNhan: 'x' })
   await vi.waitFor(() => expect(showToast.mock.calls[0]?.[0]).toContain('“theirs” (bạn nhập “mine”)'))
-  // Without a line it comes later, and the newer one stays.
+  // Without a network it comes later, and the newer one stays.
   const book = Object.assign(recordBook<Complaint>(COMPLAINTS), { problem: 'Không có mạng' })
   const line = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
   const late = book.save({ ...mine, noiDung: 'late', lienHe: '09' }, { ...before, id: 'c' } as Complaint)

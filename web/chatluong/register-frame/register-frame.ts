@@ -3,7 +3,7 @@
 //
 //   export const QlclNCC = labRegister<Supplier>({ book: recordBook(SUPPLIERS), pane: 'nccPane', …, list, detail })
 import { ask, askToDrop, type Question } from '#components/dialog'
-import { whenSent } from '#utils/line'
+import { whenSent } from '#utils/network'
 import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/page/progress'
 import { redraw, show } from '#components/screens'

@@ -54,7 +54,7 @@ async function _veModule(name: string, pane: string, needsEquipment = false) {
 
 /**
  * The whole file of a part that shows one register: `export const { view, open, prepare } = registerTab(QlclNCC, 'nccPane')`.
- * `prepare` reads what its forms need without a line, before anybody opens the part.
+ * `prepare` reads what its forms need without a network, before anybody opens the part.
  */
 export const registerTab = (register: LabRegister, pane: string, needsEquipment = false) => ({
   view: () => html`<div id=${pane}></div>`,

@@ -7,7 +7,7 @@ import { auth } from '#utils/server/backend'
 import { collection, db } from '#utils/db'
 import { deviceText } from '#utils/device-store'
 import { afterFrame } from '#utils/page/idle'
-import { lineIsAway } from '#utils/line'
+import { networkIsAway } from '#utils/network'
 import { readWhole } from '#utils/lists/whole-collection'
 
 let asked = ''
@@ -53,7 +53,7 @@ export function samplesOn(day: string) {
   return asked?.day === day && Date.now() - asked.at < MAX_AGE_MS ? asked.found : ask(day)
 }
 async function ask<Sample = SvrSample>(day: string, name = SAMPLES, field = 'prepDate') {
-  if (lineIsAway() || somethingWaits(name)) throw new Error('Máy chủ chưa có đủ mẫu của ngày này.')
+  if (networkIsAway() || somethingWaits(name)) throw new Error('Máy chủ chưa có đủ mẫu của ngày này.')
   const found = await readWhole(collection(db, name), [[field, '==', day]])
   return found.map(({ id, data }) => ({ ...data, id }) as Sample)
 }

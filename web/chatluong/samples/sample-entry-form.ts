@@ -24,7 +24,7 @@ import { getQtyRuleForLot, ruleList } from '#chatluong/sampling/sampling-quantit
 import { sourceName, sourcesRead } from './sources'
 import { daysBetween, showDay, today } from '#utils/dates'
 import { faultsOf } from '#utils/documents/declared'
-import { lineIsAway, whenSent } from '#utils/line'
+import { networkIsAway, whenSent } from '#utils/network'
 import { changed } from '#utils/news'
 import {
   collectGradeRows,
@@ -310,7 +310,7 @@ async function confirmSaveSampleBatch() {
   if (!factory) throw new Error('Chọn nhà máy.')
   if (!prepDate || !sampleDate) throw new Error('Chọn ngày soạn mẫu và ngày sản xuất.')
   // Sources, and how many samples a lot needs, as the company has them: not the usual ones.
-  const patience = new Promise((done) => setTimeout(done, lineIsAway() ? 500 : LONGEST_WAIT))
+  const patience = new Promise((done) => setTimeout(done, networkIsAway() ? 500 : LONGEST_WAIT))
   await Promise.race([Promise.all([sourcesRead(), ruleList.fresh || ruleList.load()]), patience])
   if (!edited) takeSources(entry)
   const runs = collectGradeRows(rows)

@@ -56,7 +56,7 @@ export function addEntryRow(form: RowsForm, like: Partial<TypedLots> = {}) {
     to,
   })
 }
-/** On a slow line the company's sources come after the form was opened: each row keeps the one that it shows. */
+/** On a slow network the company's sources come after the form was opened: each row keeps the one that it shows. */
 export function takeSources({ rows }: RowsForm) {
   for (const row of rows) {
     if (sourceOf(row.materialSource)) continue

@@ -208,7 +208,7 @@ test('a sample that gets another day, or year, takes its results along, also whe
   await save('2026-01-06', '2026-01-01')
   expect(backend.documents.get(`${SAMPLES}/a`)).toMatchObject({ sampleDate: '2026-01-01', batchPKN: '1' })
   expect(rowsOf('20260106')).toEqual([{ ...row, lot: '1' }])
-  // Typed without a line on a day that the sample had before.
+  // Typed without a network on a day that the sample had before.
   backend.documents.set(`${TESTS_SVR}/svr_TRO_20260103`, {
     ...sheet('2026-01-03', { ...row, lot: '1' }),
     indicator: 'TRO',

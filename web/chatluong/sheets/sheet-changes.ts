@@ -5,7 +5,7 @@
 import type { EquipmentRun, TestSheet } from '#records/laboratory-sheets'
 import { db, deleteField, doc, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
 import { thisMoment } from '#utils/dates'
-import { noAnswerError } from '#utils/line'
+import { noAnswerError } from '#utils/network'
 import { me } from '#utils/me'
 import { changed } from '#utils/news'
 import { definitionOf, type SheetKind } from '#chatluong/terms/core/indicators'

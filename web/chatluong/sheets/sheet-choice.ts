@@ -6,14 +6,14 @@ import { choices } from '#components/choices'
 import { filterSelect } from '#components/fields/select-field'
 import type { DateKind } from '#chatluong/sheets/core/gathering'
 import type { SheetKind } from '#chatluong/terms/core/indicators'
-import { lineIsAway } from '#utils/line'
+import { networkIsAway } from '#utils/network'
 import { enterSheet } from './sheet-grid'
 import { testDayPicker } from './test-day'
 
 /** Instead of "no lots on this day", as long as nobody knows: the sample book has not been read, or the tab is not `ready`. */
 export function unreadBook(book: { fresh: boolean; problem: string }, ready: boolean, open: () => unknown) {
   if (book.fresh && ready) return undefined
-  const what = lineIsAway() ? 'Máy này chưa biết mẫu nào của ngày này.' : 'Không đọc được sổ mẫu.'
+  const what = networkIsAway() ? 'Máy này chưa biết mẫu nào của ngày này.' : 'Không đọc được sổ mẫu.'
   return book.problem && ready ? failure(what, 'Kiểm tra mạng rồi thử lại.', open) : skeleton('Đang tải dữ liệu...')
 }
 

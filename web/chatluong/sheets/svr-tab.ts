@@ -216,7 +216,7 @@ export const view: View = () => {
 /** The day that the tab shows has been read once. */
 let ready = false
 
-/** What a day without a line needs, before anybody opens the tab. */
+/** What a day without a network needs, before anybody opens the tab. */
 export async function prepare() {
   if (ready) return
   await Promise.all([settingsLoaded(), sampleList.fresh || loadSamples()])

@@ -92,7 +92,7 @@ async function reckonNow() {
   if (!sheetLists.SVR.rows.length) return changed('verdicts')
   const own = turn
   await settingsLoaded()
-  await loadPublishedLots().catch(() => {}) // without a line by what the page knows
+  await loadPublishedLots().catch(() => {}) // without a network by what the page knows
   await touchBySamples()
   const all = touched ? [] : samples.filter(({ deletedAt }) => !deletedAt)
   const keys = [...(touched ?? new Set(await mapInSlices(all, lotKey)))]

@@ -27,7 +27,7 @@ const silent = (text: string) =>
   new ReadableStream<Uint8Array>({
     start(control) {
       control.enqueue(new TextEncoder().encode(text))
-      setTimeout(() => changed('line', { there: false }), 50)
+      setTimeout(() => changed('network', { there: false }), 50)
     },
   })
 

@@ -2,7 +2,7 @@
 import type { Answer, Question, StreamRecord } from '#utils/assistant/protocol'
 import { auth } from '#utils/server/backend'
 import { fetchFunction } from '#utils/server/functions'
-import { doubtLine } from '#utils/line'
+import { doubtNetwork } from '#utils/network'
 import { onChanged } from '#utils/news'
 import { settings } from '#utils/settings'
 
@@ -52,11 +52,11 @@ export async function callFn<Result>(name: string, data?: unknown, signal?: Abor
 
 const SILENCE_MS = 8000 // ms without a word
 
-/** On a dead line the browser waits for minutes: a long silence asks whether the server is still there. */
+/** On a dead network the browser waits for minutes: a long silence asks whether the server is still there. */
 function whileThere<Result>(waiting: Promise<Result>): Promise<Result> {
   return new Promise((done, fail) => {
-    const unheard = onChanged('line', ({ there }) => there || fail(new Error(BROKEN_ANSWER)))
-    const timer = setTimeout(() => void doubtLine(), SILENCE_MS)
+    const unheard = onChanged('network', ({ there }) => there || fail(new Error(BROKEN_ANSWER)))
+    const timer = setTimeout(() => void doubtNetwork(), SILENCE_MS)
     const end = () => {
       unheard()
       clearTimeout(timer)
@@ -92,7 +92,7 @@ async function readEvents(body: ReadableStream<Uint8Array>, take: (record: Strea
       if (done) return event(waiting)
     }
   } finally {
-    reader.cancel().catch(() => {}) // of a dead line
+    reader.cancel().catch(() => {}) // of a dead network
   }
 }
 
@@ -108,7 +108,7 @@ export async function hoiLuong(
   let body: ReadableStream<Uint8Array> | null = null
   try {
     const opened = post('hoiAILuong', question, signal, { Accept: 'text/event-stream' })
-    // Files fill a slow line: nothing else gets through meanwhile.
+    // Files fill a slow network: nothing else gets through meanwhile.
     const response = await (question.tep ? opened : whileThere(opened))
     if (response.ok) body = response.body
   } catch (error) {

@@ -81,7 +81,7 @@ export async function followUser() {
   if (mine !== generation || !rights?.duoc) return
   const file = await import('./panel').catch(() => undefined)
   if (mine !== generation) return
-  if (!file) return void (handled = '') // without a line: the next look tries again
+  if (!file) return void (handled = '') // without a network: the next look tries again
   shown = file
   chat.access = rights
   file.ganNut()

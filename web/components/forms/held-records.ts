@@ -1,4 +1,4 @@
-// What a form saves without a line, as `utils/offline/late-records` sends it: kept with what was typed, and shown in lists
+// What a form saves without a network, as `utils/offline/late-records` sends it: kept with what was typed, and shown in lists
 // as if stored.
 import { type DocumentReference, getDocFromCache } from '#utils/db'
 import { fieldAt, withFields } from '#utils/documents/field-at'
@@ -32,7 +32,7 @@ export interface HeldRecord extends Pick<LateRecord, 'weight' | 'along' | 'words
   /** In words, what was entered: as a rule the form says it. */
   title?: string
 }
-/** Without a line: on the device, with what stands in the form. False while it waits. */
+/** Without a network: on the device, with what stands in the form. False while it waits. */
 export async function holdRecord(
   ref: DocumentReference,
   isNew: boolean,

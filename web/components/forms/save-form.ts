@@ -3,7 +3,7 @@
 import type { Declaration } from '#records/declaration'
 import { mineStays } from '#utils/together/both-told'
 import { isDay, showDay } from '#utils/dates'
-import { whenSent } from '#utils/line'
+import { whenSent } from '#utils/network'
 import { changedFields } from '#utils/together/merged-members'
 import { type MergedSave, saveMerged } from '#utils/together/merged-save'
 import { showNumber } from '#utils/numbers'

@@ -1,6 +1,6 @@
 // What is said while something is being saved: the sign of work, and after a while why it takes so long.
 import { html } from 'lit-html'
-import { serverStoresNothing } from '#utils/line'
+import { serverStoresNothing } from '#utils/network'
 
 /** A refusal of our own (a code that is taken, a missing lot) is no fault of the page. */
 export const logError = (error: unknown) =>

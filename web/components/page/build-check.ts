@@ -1,7 +1,7 @@
 // Field pages stay open for days: they notice a newly deployed build and move to it without losing what is being typed.
 import { html, render } from 'lit-html'
 import { isUnsaved } from '#utils/page/leaving'
-import { pageBuild } from '#utils/line'
+import { pageBuild } from '#utils/network'
 
 const GAP_MS = 60_000 // between unforced checks
 const INTERVAL_MS = 15 * 60_000

@@ -189,4 +189,4 @@ function draw(id: string, view: View) {
   return true
 }
 
-onChanged('line', redraw)
+onChanged('network', redraw)

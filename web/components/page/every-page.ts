@@ -29,7 +29,7 @@ if (top === self) {
   import('./reload-banner').then(({ watchDocuments }) => watchDocuments()).catch(() => {})
   import('./clock').then(({ watchClock }) => watchClock()).catch(() => {})
   void whenIdle(8000)
-    // Who waited long for the page has a slow line, and that belongs to the first tab now.
+    // Who waited long for the page has a slow network, and that belongs to the first tab now.
     .then(() => new Promise((done) => setTimeout(done, Math.min(performance.now(), 10_000))))
     .then(whenOthersRest)
     .then(() => import('#components/assistant/start'))

@@ -41,7 +41,7 @@ export interface FrameOptions {
 let frame: FrameOptions | undefined
 let current: Tab | undefined
 const seen: Tab[] = []
-/** The first tab waits for something: who is here, over a slow line. */
+/** The first tab waits for something: who is here, over a slow network. */
 let isLate = false
 const latest = new Map<TabGroup['label'], string>()
 

@@ -2,12 +2,12 @@
 import { html, nothing } from 'lit-html'
 import { showDayTime } from '#utils/dates'
 import { keepsNothing } from '#utils/db'
-import { lineIsAway } from '#utils/line'
+import { networkIsAway } from '#utils/network'
 import { onChanged } from '#utils/news'
 import { sum } from '#utils/numbers'
 import { redraw } from '#components/screens'
 
-onChanged('line', redraw)
+onChanged('network', redraw)
 
 /** What a page keeps on the device in a way of its own: how much of it waits. */
 export const alsoWaits: (() => number)[] = []
@@ -30,7 +30,7 @@ export function offlineBar(
   addEventListener('online', redraw) // once: the same listener is not added twice
   addEventListener('offline', redraw)
   const waiting = own + sum(alsoWaits.map((count) => count()))
-  const isThere = !lineIsAway()
+  const isThere = !networkIsAway()
   const loses = keepsNothing()
   if (isThere && !waiting && !loses) return nothing
   const rest = waiting ? `${waiting} ${thing} chờ gửi` : ''

@@ -1,5 +1,5 @@
 // What could not be read is read again when the line returns.
-import { doubtLine, whenLineReturns } from '#utils/line'
+import { doubtNetwork, whenNetworkReturns } from '#utils/network'
 
 /** What could not be read, and is in front: `data-again` is the button, or stands around it. True when there was any. */
 function readAgain() {
@@ -8,22 +8,22 @@ function readAgain() {
   for (const button of shown) button.click()
   return shown.length > 0
 }
-whenLineReturns(readAgain)
+whenNetworkReturns(readAgain)
 
 /** Longer than a good line needs, and how long a slow one may then take to answer, ms. */
 const [LONG, SLOW] = [5000, 20_000]
 let doubt: ReturnType<typeof setTimeout> | undefined
-/** Behind what still loads, or has failed, may be a dead line: the page says so, and reads again when it returns. */
+/** Behind what still loads, or has failed, may be a dead network: the page says so, and reads again when it returns. */
 export function doubtSoon() {
   doubt ??= setTimeout(() => {
     doubt = undefined
-    if (globalThis.document?.querySelector('.placeholder-glow, [data-again]')) void doubtLine(SLOW).then(tryOnce)
+    if (globalThis.document?.querySelector('.placeholder-glow, [data-again]')) void doubtNetwork(SLOW).then(tryOnce)
   }, LONG)
 }
 
 const TRIED = 'readAgain'
 const GAP_MS = 600_000
-/** The line is there: it was away for a moment, or what failed would do so for ever, and some of it loads the page anew. */
+/** The network is there: it was away for a moment, or what failed would do so for ever, and some of it loads the page anew. */
 function tryOnce(isThere: boolean) {
   if (!isThere || Date.now() - Number(sessionStorage.getItem(TRIED)) < GAP_MS) return
   if (readAgain()) sessionStorage.setItem(TRIED, String(Date.now()))

@@ -1,7 +1,7 @@
 // The tabs of a page: each is one entry of its `tabs.ts`, and a file beside its subject, which loads at its first opening.
 import { goesFirst, whenOthersRest } from '#utils/page/idle'
 import { isUnsaved } from '#utils/page/leaving'
-import { answerSource, whenLineReturns } from '#utils/line'
+import { answerSource, whenNetworkReturns } from '#utils/network'
 import { bringFieldFiles } from '#utils/modules'
 import { redrawn, showLater } from './drawing'
 import { failure, redraw, skeleton, type View } from '#components/screens'
@@ -30,7 +30,7 @@ export const offered = <One extends Pick<Tab, 'for'>>(tabs: readonly One[]) => t
 export interface TabFile {
   view: View
   open?: (...args: never[]) => unknown
-  /** Reads it anew once the line is back, where `open` would turn to another day than the one that people work on. */
+  /** Reads it anew once the network is back, where `open` would turn to another day than the one that people work on. */
   reread?: () => unknown
   /** Reads what its forms need in the field, where the device has nothing of today: a page calls it when all else is done. */
   prepare?: () => unknown
@@ -45,8 +45,8 @@ const opened = new Map<string, Opened>()
 /** Phone pages hold a camera or a way, and have readings of their own. */
 const isAtWork = () =>
   !!document.querySelector('body.k-field, #dialogs .modal, main :is(input, select, textarea):focus') || isUnsaved()
-// What the device had answered is read anew when the line is back, mostly as if the person came back to the tab.
-whenLineReturns(() => {
+// What the device had answered is read anew when the network is back, mostly as if the person came back to the tab.
+whenNetworkReturns(() => {
   if (!answerSource.fromDevice || isAtWork()) return
   answerSource.fromDevice = false
   for (const [box, { again, file, state }] of opened)

@@ -33,7 +33,7 @@ export function tabOfParts({ of, label, parts, name, box = `${of}-`, look = '' }
     drawNow()
     if (part) await openTab(part.file, box + part.key)
   }
-  /** What the parts need without a line, opened today or not: one after the other, behind everything else. */
+  /** What the parts need without a network, opened today or not: one after the other, behind everything else. */
   async function prepare() {
     for (const { file } of offered(parts)) await (await file()).prepare?.()
   }

@@ -1,4 +1,4 @@
-// Under the top bar of field pages: that the line is gone, what waits on the device, and that it has arrived.
+// Under the top bar of field pages: that the network is gone, what waits on the device, and that it has arrived.
 import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'

@@ -119,7 +119,7 @@ test('who marks the entrance at the right place corrects a wrong mark, and those
   expect(await arrive(106.766, true)).toBe(106.766)
   expect(await arrive(106.766)).toBe(106.766)
   expect(await arrive(106.7685, true)).toBe(106.7685)
-  // One of the morning, made without a line, comes behind its correction.
+  // One of the morning, made without a network, comes behind its correction.
   const late = { lotKey: 'VA3', arrivalLng: 106.766, arrivalLat: 11.2, isManualEntrance: true }
   documents.set(`${SHARED_ROUTES}/late`, { ...late, savedAt: '2020-01-01T01:00:00Z', createdAt: new Date() })
   forgetShared('VA3', true)

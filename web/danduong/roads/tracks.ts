@@ -233,7 +233,7 @@ export async function getLotEntrancePoint(
     if (mayAsk()) {
       for (const { arrivalLng, arrivalLat, createdAt, savedAt, isManualEntrance } of await inTime(newest(20, lotKey)))
         if (arrivalLng && arrivalLat) {
-          // A mark made in a garden without a line may arrive after its correction.
+          // A mark made in a garden without a network may arrive after its correction.
           const time = Math.min(millis(createdAt), millis(savedAt) || Infinity)
           arrivals.push({ at: [arrivalLng, arrivalLat], time, marked: isManualEntrance })
         }

@@ -51,7 +51,7 @@ export async function showLotDetails(lot: Lot) {
   if (!page.currentUser || !code) return
   try {
     const { db, doc, getDoc } = await import('#danduong/documents')
-    // Without a line some of them lie on the device.
+    // Without a network some of them lie on the device.
     const read = async <Data>(name: string, id: string | undefined) =>
       id
         ? getDoc(doc(db, name, id)).then(

@@ -1,6 +1,6 @@
 // One press: a picture, a name, a record. After three failures the form for a check-in by hand opens.
 import { showToast } from '#components/toast'
-import { whenSent } from '#utils/line'
+import { whenSent } from '#utils/network'
 import { reasonOf } from '#utils/reason'
 import { frameOf, jpegOf, showCameraFlash } from '#diemdanh/camera/camera'
 import { recognizeFaceOffline } from '#diemdanh/faces/matching'

@@ -3,7 +3,7 @@ import { showToast } from '#components/toast'
 import { type Checkin, CHECKINS } from '#records/checkins'
 import { db, doc, type DocumentReference, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
 import { getDownloadURL, ref, storage, uploadBytes } from '#utils/server/files'
-import { whileLineHolds } from '#utils/line'
+import { whileNetworkHolds } from '#utils/network'
 import { sentAgain } from '#utils/documents/once'
 import { rightNow } from '#utils/server/server-clock'
 
@@ -122,7 +122,7 @@ export async function sendOrKeep(
   )
   const forget = async () => 'forget' in kept && kept.forget()
   if ('problem' in kept && navigator.onLine) {
-    await whileLineHolds(send())
+    await whileNetworkHolds(send())
     return 'stored'
   }
   if (navigator.onLine) {

@@ -1,7 +1,7 @@
 // Checks people in as the camera sees them: one after the other, or everybody in view at once.
 import { html } from 'lit-html'
 import { showAlert } from '#components/dialog'
-import { whenSent } from '#utils/line'
+import { whenSent } from '#utils/network'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'

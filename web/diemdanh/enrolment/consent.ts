@@ -1,7 +1,7 @@
 // Nobody is photographed without having agreed to the use of his face. Whoever stands before the camera answers himself.
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
-import { whenSent } from '#utils/line'
+import { whenSent } from '#utils/network'
 import type { MessageType } from '#utils/notify'
 import { PdpConsent } from '#profile/pdp-consent'
 import type { ConsentAction } from '#records/consents'

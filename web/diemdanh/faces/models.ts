@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { drawNow, redraw, show } from '#components/screens'
 import { badgeLooks } from '#diemdanh/badge'
 import { addToHeader } from '#diemdanh/page'
-import { whenLineReturns } from '#utils/line'
+import { whenNetworkReturns } from '#utils/network'
 import { publish } from '#utils/modules'
 import { faceEngine, type Model } from './engine'
 
@@ -126,6 +126,6 @@ export async function faceModelsReady() {
   return run!
 }
 
-whenLineReturns(() => badge === 'error' && faceModelsReady())
+whenNetworkReturns(() => badge === 'error' && faceModelsReady())
 
 publish({ initFaceModels, faceModelsReady, updateAIProgress, updateFaceIdBadge })

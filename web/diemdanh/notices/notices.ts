@@ -100,7 +100,7 @@ export function listenToStrangerAlerts() {
   )
 }
 
-/** Of a stranger who was reported without a line it comes later; the device may know the alert from a push message. */
+/** Of a stranger who was reported without a network it comes later; the device may know the alert from a push message. */
 function takePhoto(id: string, { evidencePhotoUrl: photoUrl }: StrangerAlert) {
   if (photoUrl) notices = notices.map((one) => (one.alertId === id && !one.photoUrl ? { ...one, photoUrl } : one))
 }

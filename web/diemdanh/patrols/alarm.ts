@@ -1,6 +1,6 @@
 // The red screen about a stranger, and the notice that this device knows no faces yet.
 import { html, nothing } from 'lit-html'
-import { whenSent } from '#utils/line'
+import { whenSent } from '#utils/network'
 import { reasonOf } from '#utils/reason'
 import { drawNow, show } from '#components/screens'
 import { showToast } from '#components/toast'

@@ -62,7 +62,7 @@ export async function deleteGpsHistoryToday() {
   let counted: { found: Found; total: number; key: string } | undefined
   let result: unknown = nothing
   const key = () => JSON.stringify(choice)
-  // Asked anew: on a slow line the list comes after the dialog, which would offer to delete those of everybody alone.
+  // Asked anew: on a slow network the list comes after the dialog, which would offer to delete those of everybody alone.
   const people = () => [...employeeLocations].sort((a, b) => compareText(a.name, b.name))
   const nameOf = () => people().find(({ id }) => id === choice.id)?.name ?? (choice.id || 'TẤT CẢ nhân viên')
   const say = (text: unknown) => {

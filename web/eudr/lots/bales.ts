@@ -9,7 +9,7 @@ import { lotYear } from '#sanxuat/lots/core/finished-lots'
 import { collection, db, deleteField, getDocsFromServer, query, serverTimestamp, where } from '#utils/db'
 import { showDay } from '#utils/dates'
 import { type BatchOperation, FirestoreService } from '#utils/documents/firestore-service'
-import { whenLineReturns } from '#utils/line'
+import { whenNetworkReturns } from '#utils/network'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
@@ -174,7 +174,7 @@ async function printForLot(lotId: string, { lot, crateAllocations }: PackageOpti
 
 /** Lots whose packages are still to be hidden, or shown: the device may know only some of them. */
 const behind = new Map<string, boolean>()
-whenLineReturns(() => behind.forEach((deleted, lotId) => void EudrBales.setDeletedByLot(lotId, deleted)))
+whenNetworkReturns(() => behind.forEach((deleted, lotId) => void EudrBales.setDeletedByLot(lotId, deleted)))
 
 export const EudrBales = {
   /** The packages of a lot; hidden ones on request. */
@@ -188,7 +188,7 @@ export const EudrBales = {
   },
   changesFor,
   generateForLot,
-  /** Hides or shows the packages with their lot; never fails, but may wait for the line. Answers how many there were. */
+  /** Hides or shows the packages with their lot; never fails, but may wait for the network. Answers how many there were. */
   async setDeletedByLot(lotId: string, deleted: boolean): Promise<number> {
     if (!lotId) return 0
     behind.set(lotId, deleted)

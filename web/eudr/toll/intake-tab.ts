@@ -29,7 +29,7 @@ import { declaredBefore, newReceiptNo, removeReceipt, saveReceipt } from './toll
 import type { PartnerPlot } from '#records/plots'
 import { RECEIPT_FIELDS, type Phase, PHASES, SUBTYPE, type TollKind, type TollReceipt } from '#records/toll'
 import { showDay, today } from '#utils/dates'
-import { whenSent } from '#utils/line'
+import { whenSent } from '#utils/network'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { matchesQuery } from '#utils/text'

@@ -6,7 +6,7 @@ import { drawLater } from '#components/tables/behind'
 import { failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { functionsAddress } from '#utils/server/functions'
-import { whileLineHolds } from '#utils/line'
+import { whileNetworkHolds } from '#utils/network'
 import { publish } from '#utils/modules'
 import { settings } from '#utils/settings'
 import { type Asked, readQuery, traceAddress } from './trace-address'
@@ -51,7 +51,7 @@ async function ask(asked: Asked) {
   redraw()
   try {
     const again = () => new Promise((done) => setTimeout(done, RETRY_MS)).then(() => answerTo(asked))
-    const answer = await whileLineHolds(answerTo(asked).catch(again))
+    const answer = await whileNetworkHolds(answerTo(asked).catch(again))
     if (state.asked !== asked) return // another one has been asked for meanwhile
     if (asked.lot && answer.kind === 'none') showToast(bilingual('Không tìm thấy lô', 'Lot not found'), 'warning')
     state.answer = answer

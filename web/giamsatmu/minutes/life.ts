@@ -39,7 +39,7 @@ const change = (id: string, decide: (stored: SupervisionMinutes) => object | und
     return !!changes
   })
 
-/** Over a slow line people open others meanwhile: these must not be taken for the ones that they had confirmed. */
+/** Over a slow network people open others meanwhile: these must not be taken for the ones that they had confirmed. */
 function mustStay(id: string) {
   if (form.id !== id) throw new Error('Biên bản khác vừa được mở. Mở lại biên bản cần làm rồi bấm lại.')
 }

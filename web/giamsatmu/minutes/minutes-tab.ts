@@ -19,7 +19,7 @@ export async function open(id?: string) {
   await bbList()
 }
 
-/** A garden has no line: the minutes of the day and the people who may belong to a group lie on the device before. */
+/** A garden has no network: the minutes of the day and the people who may belong to a group lie on the device before. */
 export async function prepare() {
   await readDay()
   await bbNapNhanSu()

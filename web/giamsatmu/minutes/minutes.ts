@@ -12,7 +12,7 @@ import { pointsOf } from '#giamsatmu/who-was-where'
 import { type MinutesMember, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import { today } from '#utils/dates'
 import { collection, db, doc, getDocs, getDocsFromCache, query, type QuerySnapshot, where } from '#utils/db'
-import { lineIsAway } from '#utils/line'
+import { networkIsAway } from '#utils/network'
 import { onChanged } from '#utils/news'
 import { readWaiting, waitingEntries } from '#utils/offline/outbox'
 import { getDocSoon } from '#utils/lists/read-soon'
@@ -165,7 +165,7 @@ export let typedSince = ''
 export async function takeBack() {
   typedSince = await kept.takeBack(() => isTyped() || !!form.id)
   await readWaiting()
-  // Nothing is half typed: the page goes on with what waits here for the line.
+  // Nothing is half typed: the page goes on with what waits here for the network.
   const entry = waitingEntries.filter(({ kind }) => kind === MINUTES_KIND).at(-1)?.data as MinutesEntry | undefined
   if (typedSince || !entry || placeChosen()) return
   const { ngay, toGiamSatId, doiId, diemGiao } = entry.first
@@ -190,7 +190,7 @@ const goOn = ({ typed, seen, arranged }: typeof form) => {
   keepTyped()
 }
 
-/** All of today's: the SDK answers with them where the line is gone. */
+/** All of today's: the SDK answers with them where the network is gone. */
 export const readDay = () => getDocs(query(collection(db, SUPERVISION_MINUTES), where('ngay', '==', today())))
 
 let asked = 0
@@ -230,7 +230,7 @@ async function lookUp() {
   }
   const answer = getDocs(same)
   try {
-    const late = new Promise((done) => setTimeout(done, lineIsAway() ? 0 : TIMEOUT_MS))
+    const late = new Promise((done) => setTimeout(done, networkIsAway() ? 0 : TIMEOUT_MS))
     const found = await Promise.race([answer, late.then(() => getDocsFromCache(same))])
     if (mine !== asked) return
     take(found)

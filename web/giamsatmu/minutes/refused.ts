@@ -1,4 +1,4 @@
-// What this person entered without a line and the minutes did not take: it stays readable, and is sent again once he may.
+// What this person entered without a network and the minutes did not take: it stays readable, and is sent again once he may.
 import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'

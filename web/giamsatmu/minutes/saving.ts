@@ -1,5 +1,5 @@
-// Saving the form: what was typed goes on top of what is stored at that moment, or waits on the device for the line.
-import { whenSent } from '#utils/line'
+// Saving the form: what was typed goes on top of what is stored at that moment, or waits on the device for the network.
+import { whenSent } from '#utils/network'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'

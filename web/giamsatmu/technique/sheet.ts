@@ -14,7 +14,7 @@ import type { InspectedTree } from '#records/supervision-entries'
 import { today } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/page/leaving'
 import { me } from '#utils/me'
-import { whenSent } from '#utils/line'
+import { whenSent } from '#utils/network'
 import { numberOf, readingOf } from './core/reading'
 import {
   isFaceDown,

@@ -9,7 +9,7 @@ import { ISO_READ_ACKS, type IsoDocument } from '#records/iso-documents'
 import { canAct } from '#records/personnel'
 import { inBatches } from '#utils/documents/batches'
 import { db, doc, serverTimestamp } from '#utils/db'
-import { lineIsAway } from '#utils/line'
+import { networkIsAway } from '#utils/network'
 import { publish } from '#utils/modules'
 import { cachedResult } from '#utils/lists/reckoned'
 import { ackId, hasRead, mustRead, readShare, revisionRead } from './core/reading'
@@ -19,7 +19,7 @@ const _userNeedsToRead = (document: IsoDocument | undefined, _uid: string, depar
 const _hasUserRead = (id: string, uid: string, version: string | number) => hasRead(allReadAcks, id, uid, version)
 
 /** Before that everything would seem unread, and a second confirmation would take the time of the first. */
-const knowsOwn = () => loaded.has('acks') || (!readAcks.full && lineIsAway())
+const knowsOwn = () => loaded.has('acks') || (!readAcks.full && networkIsAway())
 
 export const isUnread = (document: IsoDocument) =>
   me.writes &&

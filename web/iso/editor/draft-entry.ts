@@ -1,7 +1,7 @@
-// A new draft that is saved without a line: it waits on the device with its files, and is stored when this page has a line.
+// A new draft that is saved without a network: it waits on the device with its files, and is stored when this page has a line.
 import { annexProblem } from '#iso/documents/core/annexes'
 import { codeOf } from '#iso/documents/core/codes'
-import { whenSent } from '#utils/line'
+import { whenSent } from '#utils/network'
 import { entryOf, type TypedForm } from '#utils/offline/outbox'
 import type { DocForm } from './form'
 

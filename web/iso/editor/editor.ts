@@ -9,7 +9,7 @@ import { codeOf } from '#iso/documents/core/codes'
 import { mayEdit } from '#iso/documents/core/workflow'
 import { uploadProgress } from '#iso/documents/files'
 import { allDocs, docOf, isIsoAdmin } from '#iso/page'
-import { lineIsAway } from '#utils/line'
+import { networkIsAway } from '#utils/network'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { codeKey } from '#utils/text'
@@ -121,7 +121,7 @@ function open(form: DocForm) {
           return false
         }
         const { name, read } = typedIn(form)
-        const waits = lineIsAway() && !form.shown && form.mode === 'draft'
+        const waits = networkIsAway() && !form.shown && form.mode === 'draft'
         showToast(await (waits ? keepDraft(form, { name, state: read() }) : saveDocument(form)), 'success')
       },
     },

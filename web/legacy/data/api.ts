@@ -2,7 +2,7 @@
 // logged and answered.
 import { Validation } from '#legacy/utilities/validation'
 import { PERSONNEL } from '#records/personnel'
-import { whenSent } from '#utils/line'
+import { whenSent } from '#utils/network'
 import { modules } from '#utils/modules'
 import { whenSaved } from '#utils/documents/when-saved'
 import { backEnd } from './back-end'

@@ -158,7 +158,7 @@ function onUserLoggedIn({ profile }: { profile: Profile | null }) {
   owner ||= account?.uid ?? ''
   if (account && profile && isEmployed(profile as Person)) takePage(account.uid)
   if (account)
-    Promise.all([import('#utils/account/leavers'), import('#utils/account/partners'), unsent()]) // the last for `logout` without a line
+    Promise.all([import('#utils/account/leavers'), import('#utils/account/partners'), unsent()]) // the last for `logout` without a network
       .then(([{ watchLeaving }, { keepPartnersOut }]) => {
         watchLeaving(account.uid, Auth.logout)
         return keepPartnersOut(account)

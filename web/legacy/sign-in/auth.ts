@@ -5,7 +5,7 @@ import { textHash } from '#legacy/text-hash'
 import { Validation } from '#legacy/utilities/validation'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { accountEmail, deviceName, noteSignIn, noteSignOut } from '#utils/account/identity'
-import { lineIsAway } from '#utils/line'
+import { networkIsAway } from '#utils/network'
 import { modules } from '#utils/modules'
 import type { Permissions } from '#utils/account/permissions'
 import { signOutHere } from '#utils/account/sign-out'
@@ -102,7 +102,7 @@ function startSessionCheck() {
   checking = setInterval(() => {
     if (document.hidden) return extendSession() // the person may be at work in another tab, which would be signed out, too
     if (!storedSession() || isSessionValid()) return
-    if (lineIsAway()) return // he could not sign in again, and check-in and map would be closed to him
+    if (networkIsAway()) return // he could not sign in again, and check-in and map would be closed to him
     stopSessionCheck()
     modules.Toast?.warning('Phiên làm việc đã hết hạn. Vui lòng đăng nhập lại.')
     void logout()

@@ -93,7 +93,7 @@ export function checkStation(before: StationState, fresh: readonly RawReading[],
 const CHECKED_TOGETHER = 15 * 60_000
 
 /**
- * All that came since the last check, also the days that a broken line held up: looked at quarter by quarter, as it would
+ * All that came since the last check, also the days that a broken network held up: looked at quarter by quarter, as it would
  * have been then. Else a second exceedance would hide behind the first.
  */
 export function checkSince(before: StationState, fresh: readonly RawReading[], judge: Judge, now = rightNow()) {

@@ -153,7 +153,7 @@ test('the check reports a change for the worse, and what lasts only once', () =>
       ['exceed', 120],
     ])
 
-  // A day that a broken line held up has two exceedances, and ends clean.
+  // A day that a broken network held up has two exceedances, and ends clean.
   const held = ([['00:10', 110], ['03:00', 50], ['15:00', 120], ['15:40', 130], ['23:00', 50]] as const).map(
     ([t, COD]) => ({ t, ts: `2026-03-03 ${t}`, COD }),
   ) // prettier-ignore

@@ -54,7 +54,7 @@ const recent = reading('Không tải được phiếu gần đây.', async () =>
 
 const FIELDS = ['capLit', 'capCanCu', 'capGhiChu']
 askBeforeLeaving(() => FIELDS.some(typed))
-/** On a slow line people go on with the next slip while one is sent. */
+/** On a slow network people go on with the next slip while one is sent. */
 const entered = () => [nguoi?.id, ...FIELDS.map(typed)].join('|')
 
 const walletOf = (id: string | undefined) => page.dsVi.find((one) => one.id === id)

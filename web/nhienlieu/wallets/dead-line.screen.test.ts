@@ -5,7 +5,7 @@ vi.mock('#utils/server/backend', async (actual) => ({
   ...(await actual<object>()),
   whenEmbedded: (run: (at: URL) => void) => run(new URL('http://x')),
 }))
-vi.mock('#utils/line', async (actual) => ({ ...(await actual<object>()), lineIsSilent: () => line.silent }))
+vi.mock('#utils/network', async (actual) => ({ ...(await actual<object>()), networkIsSilent: () => line.silent }))
 vi.mock('firebase/functions', () => ({
   getFunctions: () => ({}),
   httpsCallable: (_: object, address: string) => () => {
@@ -20,7 +20,7 @@ test('a call on a line that dies fails soon, and the next press means the same c
   const first = callFunction('allocate', { litres: 12 })
   await vi.waitFor(() => expect(line.asked).toHaveLength(1))
   line.silent = true
-  changed('line', { there: false })
+  changed('network', { there: false })
   await expect(first).rejects.toThrow('Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.')
   await expect(callFunction('allocate', { litres: 12 })).rejects.toThrow('Máy chủ không trả lời')
   line.silent = false

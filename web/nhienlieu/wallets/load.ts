@@ -4,7 +4,7 @@ import { failure, redraw } from '#components/screens'
 import { FUEL_PENDING, FUEL_WALLETS, type FuelWallet, type PendingFill, WALLET_HOLDS } from '#records/fuel'
 import { completeRecord } from '#utils/documents/complete'
 import { collection, db, doc, type DocumentSnapshot, getDoc, getDocsFromServer, limit, query } from '#utils/db'
-import { whenLineReturns } from '#utils/line'
+import { whenNetworkReturns } from '#utils/network'
 import { me } from '#utils/me'
 import { byText } from '#utils/text'
 import { page } from '#nhienlieu/page'
@@ -69,7 +69,7 @@ export async function lamMoiVi() {
 }
 
 /** The tabs count what waits, also those that show no wallets and offer no other try. */
-whenLineReturns(() => Object.values(failedReads).some(Boolean) && lamMoiVi())
+whenNetworkReturns(() => Object.values(failedReads).some(Boolean) && lamMoiVi())
 
 /** Before they have been read, nobody has none. */
 export const areWalletsUnread = () => failedReads.dsVi && !page.dsVi.length

@@ -343,7 +343,7 @@ function xemTruocVaGhi(ctx: ScreenContext, template: TemplateSummary, grid: Entr
       const refused = kept.length
         ? `${kept.length} dòng vừa bị người khác đổi nên chưa ghi: ${kept.join(', ')}. Số của bạn vẫn còn: mở lại biểu mẫu để đối chiếu.`
         : ''
-      // Over a slow line somebody types into the next form by now, which this answer must not push away.
+      // Over a slow network somebody types into the next form by now, which this answer must not push away.
       if (forms.dangMo) return showToast(`${said} ${refused}`.trim(), refused ? 'warning' : 'success')
       forms.mo({
         tieuDe: 'Đã chốt số liệu',

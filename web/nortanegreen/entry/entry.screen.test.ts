@@ -60,7 +60,7 @@ test('a template is written from its preview; what somebody else changed meanwhi
   drawNow()
   expect(text('#bm-tom-tat')).toBe('Chưa có thay đổi')
 
-  // Over a slow line the form is open again before the answer comes.
+  // Over a slow network the form is open again before the answer comes.
   let answer = (_report: object) => {}
   ghi.mockImplementationOnce(() => new Promise<any>((done) => (answer = done)))
   type(1, '8')

@@ -26,7 +26,7 @@ export function forgetAlertRouting() {
   routing = undefined
 }
 
-/** Fails without a line: the alert waits, and then finds whom it concerns. */
+/** Fails without a network: the alert waits, and then finds whom it concerns. */
 async function routeOf(kind: string) {
   if (!routing || Date.now() - routing.at > ROUTING_KEPT) {
     const { map = {} } = ((await getDoc(doc(db, COL.rights, 'alert_routing'))).data() ?? {}) as AlertRouting

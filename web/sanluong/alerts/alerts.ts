@@ -20,7 +20,7 @@ import {
 import { instantOf, showDay, thisMoment, today } from '#utils/dates'
 import { newCode } from '#utils/codes'
 import { photoPath, shrinkPicture, uploadPhoto } from '#utils/offline/evidence'
-import { whenSent } from '#utils/line'
+import { whenSent } from '#utils/network'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
@@ -161,7 +161,7 @@ export const alertPhoto = async (lotId: string, file: Blob): Promise<Picture> =>
   picture: await shrinkPicture(file).catch(() => file),
 })
 
-/** On the device first, with its photo; without a line both are sent later. */
+/** On the device first, with its photo; without a network both are sent later. */
 async function create({ lotId, lotName, team = '', doiId = '', toId = '', type, note = '', photo }: NewAlert) {
   if (!lotId) throw new Error('Thiếu lô')
   if (!type) throw new Error('Chọn loại cảnh báo')
@@ -183,7 +183,7 @@ async function create({ lotId, lotName, team = '', doiId = '', toId = '', type, 
     await afterChange()
   } else {
     notify(`Chưa gửi được: cảnh báo được lưu trên máy và sẽ tự gửi ${whenSent()}.`, 'warning')
-    await list() // nobody waits for the line once more
+    await list() // nobody waits for the network once more
     changed()
   }
   return report.id

@@ -27,7 +27,7 @@ export const NO_SCOPE = '🔒 Bạn chưa được phân đội/điểm tiếp n
 
 /**
  * What a view has read. Of several questions the last one counts. In each `place` the device keeps the latest answer, for
- * who looks without a line: `of` says for which question.
+ * who looks without a network: `of` says for which question.
  */
 export function viewData<Found>() {
   let asked = 0

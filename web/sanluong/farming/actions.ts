@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { dateField } from '#components/fields/date-field'
 import { askOnce, openDialog, showAlert, showConfirm } from '#components/dialog'
-import { whenSent } from '#utils/line'
+import { whenSent } from '#utils/network'
 import { reasonOf } from '#utils/reason'
 import { openFieldForm } from '#components/forms/field-form'
 import { readTyped, typedNumber } from '#components/fields/number-field'

@@ -122,7 +122,7 @@ keepPresent(farmingYear, 'nam', thisYear, {
     return isOpen && loadFarmingYear()
   },
 })
-/** For who works in the garden: the year lies on the device before the line is gone. */
+/** For who works in the garden: the year lies on the device before the network is gone. */
 export async function prepare() {
   if (me.may('garden.edit') || !(myTeams().length || myPoints().length)) return
   if (!(await hasKeptReading(`nongvu/${thisYear()}`, HALF_DAY))) await loadFarmingYear(thisYear())
@@ -177,7 +177,7 @@ export async function readLotYear(ofKey: string, afresh = false): Promise<LotYea
   const { nam } = farmingYear
   const isHeld = farmingYear.loaded && !farmingYear.problem && !afresh
   const year = isHeld ? farmingYear : await readYear(nam, lotKey)
-  // Without a line the device may still have the whole year.
+  // Without a network the device may still have the whole year.
   if (year.problem && !afresh && !isHeld && (await loadFarmingYear()) && !farmingYear.problem)
     return readLotYear(lotKey)
   if (year.problem) throw new Error(year.problem)

@@ -19,7 +19,7 @@ import { collection, db, doc, runTransaction } from '#utils/db'
 import { isDay, showDay, today } from '#utils/dates'
 import { evidenceForm, type HeldEvidence } from '#sanluong/evidence-form'
 import { readAmount, readNumber, round, showNumber } from '#utils/numbers'
-import { lineIsAway, whenSent } from '#utils/line'
+import { networkIsAway, whenSent } from '#utils/network'
 import { notify } from '#utils/notify'
 import { readMany } from '#utils/lists/whole-collection'
 import {
@@ -337,7 +337,7 @@ export function moNK(id?: string) {
 const TIMEOUT_MS = 3000
 /** The same application may have been written by a colleague since this page read the year. False: nobody knows. */
 async function readLotAnew(lotKey: string) {
-  if (lineIsAway()) return false
+  if (networkIsAway()) return false
   const { nam } = programme
   const ofLot = readMany<Omit<DiaryRow, 'id'>>(collection(db, FERTILISER_DIARY), [
     ['nam', '==', nam],

@@ -193,7 +193,7 @@ export async function loadWholeYear() {
   return !programme.problem
 }
 
-/** For who works in the garden: the year lies on the device before the line is gone. */
+/** For who works in the garden: the year lies on the device before the network is gone. */
 export async function prepare() {
   if (me.may('garden.edit') || !mayWriteSomeLot()) return
   if (!(await hasKeptReading(`bonphan/${thisYear()}`, HALF_DAY))) await loadYear(thisYear())

@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { askOnce, openDialog, showAlert } from '#components/dialog'
-import { lineIsAway, whenSent } from '#utils/line'
+import { networkIsAway, whenSent } from '#utils/network'
 import { reasonOf } from '#utils/reason'
 import { settleNumber } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
@@ -260,7 +260,9 @@ async function luuNhap(): Promise<boolean> {
   const entered = kilosText(receipt.kg)
   const line = historyLine({ loai: 'nhap', doi, hanhDong, thayDoi: [{ k: 'bao', tu: '', den: entered }] })
   const says = [receipt.soPhieu, entered, receipt.nguon, receipt.ghiChu]
-  if (!(await receiptEntry.save({ ...made, line, ...(lineIsAway() && { unseen: true }) }, { title: hanhDong, says })))
+  if (
+    !(await receiptEntry.save({ ...made, line, ...(networkIsAway() && { unseen: true }) }, { title: hanhDong, says }))
+  )
     notify(`Đã lưu trên máy, sẽ gửi ${whenSent()}.`, 'info')
   programme.receipts = joinWaiting(programme.receipts, [made]) // it may have been read meanwhile
   redraw()

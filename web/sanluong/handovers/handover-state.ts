@@ -88,7 +88,7 @@ export async function loadDay(day = handoverTab.day) {
   )
 }
 
-/** For who works in the garden: the morning's trucks lie on the device before the line is gone. */
+/** For who works in the garden: the morning's trucks lie on the device before the network is gone. */
 export const prepare = () =>
   (myTeams().length > 0 || myPoints().length > 0) &&
   !handoverTab.rows &&

@@ -3,7 +3,7 @@ import { FORMER_PLACES, type FormerPlaces, LATE_DAYS } from '#records/lots'
 import { collection, db, doc } from '#utils/db'
 import { lotId } from '#sanluong/core/lot-key'
 import { addDays, today } from '#utils/dates'
-import { lineIsAway } from '#utils/line'
+import { networkIsAway } from '#utils/network'
 import { readDocuments, readMany } from '#utils/lists/whole-collection'
 import { type LotCodes, formerPlaceIds, formerPlaces, placeOn } from './core/place-on'
 
@@ -18,9 +18,9 @@ export async function readLotPlaces() {
     )
 }
 
-/** None without a line: nobody can tell then. */
+/** None without a network: nobody can tell then. */
 async function placesOf(lot: LotCodes) {
-  if (lineIsAway()) return []
+  if (networkIsAway()) return []
   const found = await readDocuments<FormerPlaces>(formerPlaceIds(lot).map((id) => doc(db, FORMER_PLACES, id))).catch(
     () => [],
   )
@@ -41,6 +41,6 @@ export async function hadLotUntil(lot: LotCodes, isOwn: (place: FormerPlaces['no
   )
 }
 
-/** What a lot was that has left the catalog; undefined for all others, and without a line. */
+/** What a lot was that has left the catalog; undefined for all others, and without a network. */
 export const readGoneLot = async (code: string) =>
   (await readDocuments<FormerPlaces>([doc(db, FORMER_PLACES, lotId(code))]).catch(() => []))[0]?.lo

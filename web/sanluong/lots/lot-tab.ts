@@ -25,7 +25,7 @@ import { fieldFile, later, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { matchesQuery } from '#utils/text'
 
-// On a slow line the list does not wait for what its buttons open.
+// On a slow network the list does not wait for what its buttons open.
 const form = fieldFile(() => import('./lot-form'))
 const { openLoForm } = later(form, 'openLoForm')
 const { assignToFromMap, auditLoTo, auditLoYear } = later(

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { showAlert, showConfirm } from '#components/dialog'
-import { whenSent } from '#utils/line'
+import { whenSent } from '#utils/network'
 import { reasonOf } from '#utils/reason'
 import { keptForm, takenBackNote } from '#components/forms/field-form'
 import { readTyped, typedNumber } from '#components/fields/number-field'

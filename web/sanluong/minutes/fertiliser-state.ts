@@ -91,7 +91,7 @@ export async function loadFertiliserYear(year = thisYear()) {
   )
 }
 
-/** For a day without a line, where nobody has opened the tab. */
+/** For a day without a network, where nobody has opened the tab. */
 export async function prepare() {
   if (!fertiliserYear.loaded && !(await hasKeptReading(`giamsatbp/${thisYear()}`, HALF_DAY))) await loadFertiliserYear()
   await readNextYear('giamsatbp', readYear)

@@ -45,7 +45,7 @@ export const pointName = (id: string | undefined) =>
 /** Who wrote minutes, and administrators. */
 export const mayChangeMinutes = ({ createdBy }: { createdBy?: string }) =>
   hostPage.isAdmin() || (!!createdBy && createdBy === hostPage.getCurrentUser()?.id)
-/** The server asks the same: a form that is filled in a garden without a line must not be refused in the evening. */
+/** The server asks the same: a form that is filled in a garden without a network must not be refused in the evening. */
 export const mayWriteMinutes = () => me.writes && (hostPage.isAdmin() || me.may('open.giamsatmu'))
 /** In the place of the form. */
 export const whyReadOnly = () =>

@@ -141,7 +141,7 @@ export async function loadWorkMinutes() {
   redraw()
 }
 
-/** As the server has them now, without a line as this page does; undefined where somebody has deleted them meanwhile. */
+/** As the server has them now, without a network as this page does; undefined where somebody has deleted them meanwhile. */
 export async function asStored(known: WorkMinutes): Promise<WorkMinutes | undefined> {
   const { id } = known
   if ((await visitEntry.waiting()).some((one) => one.id === id)) return known
@@ -155,7 +155,7 @@ export async function asStored(known: WorkMinutes): Promise<WorkMinutes | undefi
   return now
 }
 
-/** For a day without a line, where nobody has opened the tab. */
+/** For a day without a network, where nobody has opened the tab. */
 export const prepare = async () => workData.loaded || (await hasKeptReading('giamsatnv', HALF_DAY)) || loadWorkMinutes()
 
 export const shownMonth = () => workFilter.month || thisMonth()

@@ -19,7 +19,7 @@ import {
   type Transaction,
   type WriteBatch,
 } from '#utils/db'
-import { lineIsAway } from '#utils/line'
+import { networkIsAway } from '#utils/network'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { SanluongAssign } from './assign'
@@ -346,7 +346,7 @@ export async function moveToLots(stray: readonly { panel: Period; lot: Lot }[]) 
     const [since, now] = [heldSince(panel), today()]
     const change = { ...panelFormValues(panel), team, point, from: since > now ? since : now }
     try {
-      if (lineIsAway()) refuse('Mất mạng.') // each would wait for the server in vain
+      if (networkIsAway()) refuse('Mất mạng.') // each would wait for the server in vain
       await changePanel(panel.id, change as PanelChange & { from: string })
     } catch (error) {
       left.push({ panel, reason: reasonOf(error) })

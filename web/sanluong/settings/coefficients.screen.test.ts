@@ -31,7 +31,7 @@ test('a factor switched off leaves the fields, what is being typed beside it sta
   drawNow()
   expect([field('mủ chén').value, field('mủ đông').value]).toEqual(['52', '44'])
 
-  // Over a slow line the next one is typed before the first is stored.
+  // Over a slow network the next one is typed before the first is stored.
   const saving = saveHsDrc()
   const yes = () => [...document.querySelectorAll('button')].find(({ textContent }) => textContent?.trim() === 'Đồng ý')
   await vi.waitFor(() => expect(yes()).toBeTruthy())

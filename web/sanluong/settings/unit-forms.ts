@@ -248,7 +248,7 @@ export async function countSlipsOf(field: 'idphongban' | 'idbophan', code: strin
 
 /** A station may have weighed for the point before it was entered here; or the code was that of one deleted long ago. */
 async function takesOver(pointId: string) {
-  const slips = await countSlipsOf('idbophan', pointId).catch(() => 0) // without a line the save itself says so
+  const slips = await countSlipsOf('idbophan', pointId).catch(() => 0) // without a network the save itself says so
   if (!slips) return true
   return ask({
     title: `Đã có ${showNumber(slips)} phiếu cân mang mã ${pointId}`,

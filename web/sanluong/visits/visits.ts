@@ -50,7 +50,7 @@ export async function storeVisit(
   const noiDung = (entries.noiDung ?? '').trim()
   if (!loCode) throw new Error('Thiếu mã lô')
   if (!noiDung) throw new Error('Nhập nội dung kiểm tra')
-  // Without a line the server would say so hours later, when nobody has the form any more.
+  // Without a network the server would say so hours later, when nobody has the form any more.
   const wrongDay = faultOf(LOT_VISIT_FIELDS, 'ngay', ngay)
   if (wrongDay && !wrongDay.unlikely) throw new Error(wrongDay.text)
   const user = me.record
@@ -109,7 +109,7 @@ export const SanluongMonitoring = {
       one.ngay < other.ngay ? 1 : one.ngay > other.ngay ? -1 : 0,
     )
   },
-  /** The device's own, which are there also without a line. */
+  /** The device's own, which are there also without a network. */
   async waiting(code: string): Promise<Visit[]> {
     const key = lotKeyNow(code)
     return (await visitEntry.waiting()).filter(({ loKey }) => lotKeyNow(loKey) === key)

@@ -11,7 +11,7 @@ import { COL, type CycleStart } from '#records/garden'
 import { showDay, thisMoment } from '#utils/dates'
 import { db, doc, getDoc } from '#utils/db'
 import { deviceText, keepOnDevice } from '#utils/device-store'
-import { whenLineReturns } from '#utils/line'
+import { whenNetworkReturns } from '#utils/network'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
@@ -27,7 +27,7 @@ let unread = false
 /** On the device: the day that was read last. The SDK's copy says nothing of a day that nobody has ever set. */
 const LAST_READ = 'cycleStart'
 
-/** Never rejects: what cannot be read is the last one or the default, and is read again when the line is back. */
+/** Never rejects: what cannot be read is the last one or the default, and is read again when the network is back. */
 export async function loadCycleStart() {
   try {
     const stored = (await getDoc(ref())).data() as CycleStart | undefined
@@ -57,7 +57,7 @@ export const hiddenDaysNotice = (from: string) =>
       </div>`
     : nothing
 
-whenLineReturns(async () => {
+whenNetworkReturns(async () => {
   if (!unread) return
   const assumed = cycleStart
   if ((await loadCycleStart()) !== assumed) changed('yield')

@@ -105,7 +105,7 @@ test('in January a lot that nobody has tapped yet has no yield, and not that of 
   const shown = () => ['JV1', 'JV2'].map((code) => slYieldOf({ loCode: code, code: '' }).qk)
   expect(shown()).toEqual([0, 5])
 
-  // The garden's map is looked at where there is no line. The device's copy is written when the page rests.
+  // The garden's map is looked at where there is no network. The device's copy is written when the page rests.
   await disableNetwork(db)
   vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')))
   try {

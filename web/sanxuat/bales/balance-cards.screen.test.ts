@@ -117,7 +117,7 @@ test('each shift counts its own bales of a tank, beside what other machines writ
   documents.commit([{ set: 'productionBatches/h', data: { hoBanhExtra: [other, line] }, merge: true }])
   await Promise.all([saveHoExtra('h', 0, 'key', `${day}|1`), saveHoExtra('h', 0, 'grade', 'SVRCV60')])
   expect(stored().hoBanhExtra).toMatchObject([other, { key: `${day}|1`, grade: 'SVRCV60', count: 0 }])
-  // On a slow line the page shows what stood there before the last change once more.
+  // On a slow network the page shows what stood there before the last change once more.
   modules.batches![0]!.hoBanhExtra = [other, { key: '', ...line }]
   expect(await saveHoExtra('h', 1, 'count', '5')).toBe(true)
   expect(stored().hoBanhExtra).toMatchObject([other, { key: `${day}|1`, grade: 'SVRCV60', count: 5 }])

@@ -1,7 +1,7 @@
 // What the balance cards of the tanks write. Several devices count the same tank: each write changes only its own entries.
 import { withFields } from '#utils/documents/field-at'
 import { askOnce, showConfirm } from '#components/dialog'
-import { whenSent } from '#utils/line'
+import { whenSent } from '#utils/network'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { readTyped } from '#components/fields/number-field'
@@ -134,7 +134,7 @@ export const askedCounts = {}
 const pressed = ({ hoBanhExtra = [], ...batch }: ProductionBatch) =>
   balesOf(batch) + sum(hoBanhExtra.map(({ count }) => wholeNumber(count)))
 
-/** Lots would hold more bales of the tank than it gave. Without a line what the device knows of them has to do. */
+/** Lots would hold more bales of the tank than it gave. Without a network what the device knows of them has to do. */
 async function fewerThanPacked(batch: ProductionBatch, next: ProductionBatch): Promise<string[]> {
   const bales = pressed(next)
   if (bales >= pressed(batch)) return []
@@ -242,7 +242,7 @@ export function lineNow(row: string, line: ExtraBales): ExtraBales {
   const next = later.get(row + named(line))
   return next ? lineNow(row, next) : line
 }
-export function followLine(row: string, line: ExtraBales, next: ExtraBales) {
+export function followNetwork(row: string, line: ExtraBales, next: ExtraBales) {
   later.set(row + named(line), next)
   later.delete(row + named(next)) // typed as it was before
 }
@@ -302,7 +302,7 @@ async function changeLine(id: string, line: ExtraBales, at: number, change: Part
     },
     cells,
   )
-  if (saved && next) followLine(id, known!, next)
+  if (saved && next) followNetwork(id, known!, next)
   if (saved) settleCount(id, `extra|${at}`)
   return saved
 }

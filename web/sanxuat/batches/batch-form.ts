@@ -36,7 +36,7 @@ import { batches, processing, mesTankData, workspace } from '#sanxuat/processing
 import { applyRemoteUpdates } from '#sanxuat/processing/stage-in-view'
 import { recordCodeOf, recordsOfBatch } from '#sanxuat/processing/record-uses'
 import { timeNow, today } from '#utils/dates'
-import { whenSent } from '#utils/line'
+import { whenSent } from '#utils/network'
 import { changedFields } from '#utils/together/merged-members'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'

@@ -12,7 +12,7 @@ import { addDays, dayOf, instantOf, showDay, today } from '#utils/dates'
 import { ExportService } from '#utils/papers/export-service'
 import { whenIdle } from '#utils/page/idle'
 import { lastRead } from '#utils/lists/last-read'
-import { whenLineReturns } from '#utils/line'
+import { whenNetworkReturns } from '#utils/network'
 import { liveList, type LiveList } from '#utils/lists/live-list'
 import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
@@ -57,7 +57,7 @@ export let endsOn = ''
 const madeOn = (batch?: ProductionBatch) => dayOf(batch?.createdAt)
 const created = ({ createdAt }: ProductionBatch) => Math.floor((instantOf(createdAt)?.getTime() ?? 0) / 1000)
 
-whenLineReturns(() => olderMissing && liveLists.batches?.live && readBehind(liveLists.batches))
+whenNetworkReturns(() => olderMissing && liveLists.batches?.live && readBehind(liveLists.batches))
 
 /** Settles when the older ones are there, or cannot be read. */
 export const wholeList = () => allBatches

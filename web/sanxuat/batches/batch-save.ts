@@ -1,4 +1,4 @@
-// Saving a batch from its form, and moving it on, also without a line.
+// Saving a batch from its form, and moving it on, also without a network.
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { BATCH_MOVED, BATCH_SAVED } from '#sanxuat/late-entry'
 import { knowsAlso, workOf } from '#sanxuat/late-work'

@@ -108,7 +108,7 @@ function fieldsOf(stored: ProductionBatch | undefined, { head, sheet, entry }: B
 const isIn = ({ timeline = [] }: ProductionBatch, { entry }: Pick<BatchWork, 'entry'>) =>
   timeline.some(({ timestamp, userId }) => timestamp === entry.timestamp && userId === entry.userId)
 
-/** A truck may have gone out of the tank while its batch was written down, or waited for the line. */
+/** A truck may have gone out of the tank while its batch was written down, or waited for the network. */
 async function asTankHolds(transaction: Transaction, fields: ProductionBatch) {
   const { sourceTankId, inputWeight } = fields
   const tank = sourceTankId ? await transaction.get(doc(db, BLENDING, sourceTankId)) : undefined

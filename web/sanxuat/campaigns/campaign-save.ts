@@ -25,7 +25,7 @@ import { daySheets, sheetsKept, takeOthers } from '#sanxuat/processing/day-sheet
 import { processing } from '#sanxuat/processing/processing-state'
 import { addDays, completeSeconds, fromAbsoluteMinutes, showShortDay, thisMoment, timeNow } from '#utils/dates'
 import { arrayUnion, collection, db, doc, getDocsFromServer, query, where } from '#utils/db'
-import { whileLineHolds, whenSent } from '#utils/line'
+import { whileNetworkHolds, whenSent } from '#utils/network'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { isOffline } from '#utils/documents/when-saved'
@@ -337,7 +337,7 @@ async function store(): Promise<void> {
     const updatedAt = thisMoment().toISOString()
     let done = true
     try {
-      const packed = mine.leaving.size ? await whileLineHolds(packedMeanwhile()) : ''
+      const packed = mine.leaving.size ? await whileNetworkHolds(packedMeanwhile()) : ''
       if (packed)
         return notify(`Chưa lưu: ${packed}, nên đã trở lại bảng. Muốn bỏ thì gỡ/xoá lô đó trước. ${KEPT}`, 'error')
       const written = await write(jobs, updatedAt)

@@ -20,7 +20,7 @@ import { liveLists } from '#sanxuat/processing/processing-state'
 import { saveBar } from '#sanxuat/processing/save-bar'
 import { onMESDateChange } from '#sanxuat/processing/day-in-view'
 import { showDay, showShortDay } from '#utils/dates'
-import { whenSent } from '#utils/line'
+import { whenSent } from '#utils/network'
 import { showNumber } from '#utils/numbers'
 import {
   campaignLines,
@@ -413,7 +413,7 @@ export async function open() {
   redraw()
 }
 
-/** What could not be read without a line is read when it is back; the database client finds it some seconds later. */
+/** What could not be read without a network is read when it is back; the database client finds it some seconds later. */
 async function readAgain() {
   const lacks = () => (plansUnread || !bookRead) && processing.stage === 'say' && campaignLines().length > 0
   for (let tries = 5; tries && lacks(); tries--) {

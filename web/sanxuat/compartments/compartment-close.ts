@@ -72,7 +72,7 @@ export async function closeCompartment(compartment: string): Promise<void> {
   if (!SxPerm.guard('mes', 'edit', 'say')) return
   const question =
     'Đóng ngăn này? Ngăn "Đã xong" sẽ KHÔNG còn hiện để tạo đợt mới. Chỉ đóng khi đã rút hết nguyên liệu (phần còn dư sẽ tính là hao hụt).'
-  const loss = await lossOnClosing(compartment).catch(() => '') // without a line it cannot be closed anyhow
+  const loss = await lossOnClosing(compartment).catch(() => '') // without a network it cannot be closed anyhow
   if (!(await showConfirm([question, loss].filter(Boolean).join('\n\n')))) return
   try {
     const nganClosedAt = thisMoment().toISOString()

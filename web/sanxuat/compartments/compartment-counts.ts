@@ -17,7 +17,7 @@ import { countedNow } from '#sanxuat/timeline'
 import { baleWeightOf, balanceSettings, tooHeavy } from '#sanxuat/bales/day-tanks'
 import {
   balesIn,
-  followLine,
+  followNetwork,
   countCell,
   askedCounts,
   extraCell,
@@ -236,7 +236,7 @@ async function changeLine(key: string, at: number, change: Partial<ExtraBales> |
     keys,
     extraCell(main?.storageBinLabel ?? '', key, line, at, change),
   )
-  if (saved && next) followLine(key, known!, next)
+  if (saved && next) followNetwork(key, known!, next)
   if (saved) settleCount(key, `extra|${at}`)
   return saved
 }

@@ -14,7 +14,7 @@ import { saveReport, type SheetWrite, stageWith, storeSheets } from '#sanxuat/pr
 import { sheetsWhole, takeOthers } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, rollingLines } from '#sanxuat/processing/shift-windows'
 import { arrayUnion } from '#utils/db'
-import { whenSent } from '#utils/line'
+import { whenSent } from '#utils/network'
 import { notify } from '#utils/notify'
 import {
   countProblem,

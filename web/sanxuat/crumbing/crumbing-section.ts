@@ -127,7 +127,7 @@ async function twice() {
     .map(({ trolleyNo }) => Number(trolleyNo))
     .filter((number) => number && !known.has(number))
   if (!added.length) return ''
-  // Without a line the store tells it when the sheet arrives.
+  // Without a network the store tells it when the sheet arrives.
   await readBeside().catch((error: unknown) => {
     if (!isOffline(error)) throw error
   })

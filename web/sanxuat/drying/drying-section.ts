@@ -62,7 +62,7 @@ function showOven(stage: DryingStage | undefined) {
   ovenLog.rows = run.tempLog!.map((row) => logRowOf(row, row))
 }
 
-/** Without a line the sheet goes on with what the device knows. */
+/** Without a network the sheet goes on with what the device knows. */
 function whenAway(error: unknown) {
   if (!isOffline(error)) throw error
   return undefined

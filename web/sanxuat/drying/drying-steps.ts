@@ -64,7 +64,7 @@ export function refillTrolleys(line: string) {
   )
 }
 
-/** The lot that holds its bales. Without a line the server says so later. */
+/** The lot that holds its bales. Without a network the server says so later. */
 const lotOf = ({ record, trolleyNo }: DryingTableRow) =>
   getDocs(query(collection(db, FINISHED_LOTS), where('sourceLineRecordIds', 'array-contains', record.id))).then(
     ({ docs }) =>

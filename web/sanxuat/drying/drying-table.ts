@@ -18,7 +18,7 @@ import { liveLists } from '#sanxuat/processing/processing-state'
 import { mayAt } from '#sanxuat/processing/card-items'
 import { saveBar } from '#sanxuat/processing/save-bar'
 import { absoluteMinutes, fromAbsoluteMinutes, showDay, showShortDay, timeNow, today } from '#utils/dates'
-import { lineIsAway, whenSent } from '#utils/line'
+import { networkIsAway, whenSent } from '#utils/network'
 import {
   type DryingBlock,
   crumbedFor,
@@ -325,7 +325,7 @@ const hasWork = ({ line, rows }: DryingBlock) => !!rows.length || !!crumbedFor(l
 
 export function view() {
   if (!rollingLines().length || !processing.date) return nothing
-  if (!liveLists.records?.loaded) return liveLists.records?.live === false || lineIsAway() ? nothing : skeleton()
+  if (!liveLists.records?.loaded) return liveLists.records?.live === false || networkIsAway() ? nothing : skeleton()
   if (!sheetsRead() && !sheetsProblem()) return skeleton()
   const blocks = dryingBlocks()
   return html`<div class="d-grid gap-3">

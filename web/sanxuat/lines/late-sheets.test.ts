@@ -291,7 +291,7 @@ test('trolleys of the common oven that two machines gave the same number are bot
   const [first, second, theirs] = [row(1, '18:35:00', 10), row(2, '18:55:00', 30), row(3, '00:35:00', 370)]
   const read = campaign(first, second)
   const { documents } = await withBackend({ [old]: { ...read, timeline: [] } }, { as: { uid: 'an', role: 'admin' } })
-  // Without a line two trolleys went in, and the second one pushed the first out; with one the colleague's did the same.
+  // Without a network two trolleys went in, and the second one pushed the first out; with one the colleague's did the same.
   const mine = [row(1, '18:35:00', 10, ['23:35:00', 310]), second, row(3, '23:15:00', 290), row(4, '23:35:00', 310)]
   const sheets = [late(old, { 'stageData.say.trolleyDrying': mine }, read)]
   const cells = ['23:15:00', '23:35:00'].map((text): LateSheets['cells'][number] => [text, [['in', { text }]]])

@@ -1,4 +1,4 @@
-// Sheets that a table of the factory saved without a line: only their changes are sent, on top of what others stored
+// Sheets that a table of the factory saved without a network: only their changes are sent, on top of what others stored
 // meanwhile. Where two entered the same, the stored value stays, and the later one goes back to the table that it was typed
 // in. No screens in it: other pages send it, too.
 import { theirsStays } from '#utils/together/both-told'
@@ -157,7 +157,7 @@ async function sharing(sheets: readonly LateSheet[]) {
 /** What finished lots of a record declare as their origin. */
 export const ORIGIN_FIELDS = ['taodongDate', 'muongNumbers', 'storageCompartment'] as const
 
-/** Without a line the form cannot ask for the lots. Tables add what is rolled later. */
+/** Without a network the form cannot ask for the lots. Tables add what is rolled later. */
 async function keepsOrigin({ form, sheets }: LateSheets) {
   for (const { id, isNew, name, fields } of form ? sheets : []) {
     const lots = !isNew && ORIGIN_FIELDS.some((field) => field in fields) ? await lotsOfRecord(id) : []

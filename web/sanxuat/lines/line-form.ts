@@ -40,7 +40,7 @@ import {
 import { daySheets, readSheet } from '#sanxuat/processing/day-sheets'
 import { applyRemoteUpdates } from '#sanxuat/processing/stage-in-view'
 import { dryingSheet, refreshHandover } from '#sanxuat/shifts/shift-handover'
-import { whenSent } from '#utils/line'
+import { whenSent } from '#utils/network'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { takeCompartment } from './line-compartment'

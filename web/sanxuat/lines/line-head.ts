@@ -17,7 +17,7 @@ import { onFieldChange, formState, setField, fieldText } from '#sanxuat/processi
 import { processing } from '#sanxuat/processing/processing-state'
 import { lotsOfRecord } from '#sanxuat/processing/record-uses'
 import { addDays, showDay, showShortDay, today } from '#utils/dates'
-import { lineIsAway } from '#utils/line'
+import { networkIsAway } from '#utils/network'
 import { modules, publish } from '#utils/modules'
 import {
   compartmentInForm,
@@ -33,8 +33,8 @@ import { isEqual } from '#utils/together/merge'
 
 /** Finished lots of the record: what they come from is printed on them. */
 const lots = { codes: [] as readonly string[], locked: false, unread: false }
-/** Without a line the lots are asked for when the record arrives. */
-const locked = () => lots.locked || (lots.unread && !lineIsAway())
+/** Without a network the lots are asked for when the record arrives. */
+const locked = () => lots.locked || (lots.unread && !networkIsAway())
 
 /** The days and troughs that lots come from cannot be changed any more. */
 export function lockOrigin(locked: boolean, codes: readonly string[] = []) {
@@ -245,7 +245,7 @@ export function headSummary() {
 }
 
 function lockBanner() {
-  if (lots.unread && lineIsAway())
+  if (lots.unread && networkIsAway())
     return html`<p class="text-secondary mb-2">
       Mất mạng: ngày tạo đông và mương đổi lúc này sẽ được đối chiếu với lô thành phẩm khi gửi.
     </p>`

@@ -88,7 +88,7 @@ function banner(message: string, wrong: readonly number[] = []) {
   redraw()
 }
 
-/** Sheets of the same line and production day; without a line those of an older day are not known, and work goes on. */
+/** Sheets of the same line and production day; without a network those of an older day are not known, and work goes on. */
 async function sheetsBeside(): Promise<readonly LineRecord[]> {
   const [line, day] = [fieldText('lineRecordDCLine'), fieldText('lineRecordProductionDate')]
   if (!line || !day) return []

@@ -18,7 +18,7 @@ import { setFieldList, fieldText } from '#sanxuat/processing/form-state'
 import { sheetsWhole } from '#sanxuat/processing/day-sheets'
 import { batches, lineRecords } from '#sanxuat/processing/processing-state'
 import { collection, db, getDocs, getDocsFromServer, query, where } from '#utils/db'
-import { lineIsAway, whileLineHolds } from '#utils/line'
+import { networkIsAway, whileNetworkHolds } from '#utils/network'
 import { withWaiting } from '#utils/lists/live-list'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
@@ -51,10 +51,10 @@ export async function recordsOfLatex(day: string, ask: typeof getDocs) {
   )
 }
 
-/** As the server has them. Without a line those that the device knows: the server asks the same when the record arrives. */
+/** As the server has them. Without a network those that the device knows: the server asks the same when the record arrives. */
 async function recordsNow(day: string) {
   try {
-    if (!lineIsAway()) return await whileLineHolds(recordsOfLatex(day, getDocsFromServer))
+    if (!networkIsAway()) return await whileNetworkHolds(recordsOfLatex(day, getDocsFromServer))
   } catch (error) {
     if (!isOffline(error)) throw error
   }
@@ -92,8 +92,8 @@ export async function offerTroughs(selected?: readonly number[]) {
     state = 'unread'
   }
   troughsOfLatexDay.push(...availableTroughs(sources, day).sort((a, b) => a.muong - b.muong))
-  // Without a line the device may not know all that others hold: then the person says which ones.
-  const sure = state === 'ready' && (!lineIsAway() || sheetsWhole())
+  // Without a network the device may not know all that others hold: then the person says which ones.
+  const sure = state === 'ready' && (!networkIsAway() || sheetsWhole())
   const free = sure ? troughsOfLatexDay.map(({ muong }) => muong).filter((one) => !holders.has(one)) : []
   tick(selected ?? free)
 }

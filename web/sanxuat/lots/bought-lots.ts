@@ -14,7 +14,7 @@ import { baleTypeOf, catalogs, loadPackaging, loadWarehouses, suffixOf } from '.
 import { SxPerm } from '#sanxuat/perm'
 import { collection, db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { showDay, today } from '#utils/dates'
-import { whenSent } from '#utils/line'
+import { whenSent } from '#utils/network'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'

@@ -102,7 +102,7 @@ export interface CreateOptions extends PlanOptions {
   compartment?: string
   /** Where one press makes lots of several runs. */
   packedAt?: string
-  /** Hears what is being done, for whoever waits on a slow line. */
+  /** Hears what is being done, for whoever waits on a slow network. */
   tell?: (step: string) => void
   /** Asked within the transaction that writes the lots, before its writes; what it throws stops the run. */
   check?: (transaction: Transaction) => Promise<void>

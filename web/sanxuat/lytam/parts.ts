@@ -1,7 +1,7 @@
 // What several books show or do alike: readings of a sample, verdicts, computed fields, saving and removing with a word.
 import { html, nothing } from 'lit-html'
 import { ask } from '#components/dialog'
-import { whenSent } from '#utils/line'
+import { whenSent } from '#utils/network'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw, skeleton } from '#components/screens'
 import { bounds } from '#components/forms/stands'

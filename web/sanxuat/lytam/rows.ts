@@ -128,7 +128,7 @@ export const rowRemoval = (book: keyof BookRows, id: string, day = TabLyTam._nga
     ...Object.entries(dayStamps()).flat(),
   ] as const
 
-/** Without a line a row goes later, unless somebody has changed it since. */
+/** Without a network a row goes later, unless somebody has changed it since. */
 export function mustBeAsSeen<Row extends LastEdit>(stored: Row, seen: object, late: boolean) {
   const { suaLuc: _at, suaBoi: _by, ...now } = stored
   if (late && Object.keys(changesOf(now, seen)).length)

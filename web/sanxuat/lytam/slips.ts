@@ -106,7 +106,7 @@ const storeSlip = workOf('phieuXuat', async (transaction, { id, fields, typed, s
 
 /**
  * `shown`: the slip as its form first showed it; what somebody else changed since stays. Answers the lots of the slip as they
- * are now, undefined while it waits for a line.
+ * are now, undefined while it waits for the network.
  */
 export async function saveSlip(id: string, fields: SlipFields, typed: readonly SlipRow[], shown?: ExportSlip) {
   const ref = id ? doc(slips, id) : doc(slips)
@@ -123,6 +123,6 @@ const takeBack = workOf('xoaPhieuXuat', async (transaction, { id, seen }: { id: 
   for (const lot of await lotsIn(transaction, [...new Set(lotsOf(stored.rows))])) take(transaction, lot, id)
   transaction.delete(ref)
 })
-/** False while it waits for a line. */
+/** False while it waits for the network. */
 export const removeSlip = async ({ id, so, suaLuc }: ExportSlip) =>
   !!(await takeBack({ id, seen: suaLuc }, `Xoá phiếu xuất ${so}`))

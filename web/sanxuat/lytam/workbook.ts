@@ -32,11 +32,11 @@ import {
   type QuerySnapshot,
   where,
 } from '#utils/db'
-import { lineIsAway } from '#utils/line'
+import { networkIsAway } from '#utils/network'
 import { withWaiting } from '#utils/lists/live-list'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { whileLineHolds } from '#utils/line'
+import { whileNetworkHolds } from '#utils/network'
 import { isOffline } from '#utils/documents/when-saved'
 import { checkState } from './core/lot-tests'
 import { trucksOfTank } from './core/masses'
@@ -166,14 +166,14 @@ export const loById = (id: string | null | undefined) => TabLyTam._lots.find((lo
 /** A tank's lot that is not finished; undefined for an empty tank. */
 export const loMoCuaBon = (tank: number | string | null | undefined) => openLot(TabLyTam._lots, tank)
 /**
- * A tank's lots as the server has them: who opens a new one must not miss the last. Without a line those that this device
+ * A tank's lots as the server has them: who opens a new one must not miss the last. Without a network those that this device
  * knows; what they are good for is asked again when it arrives.
  */
 export async function lotsOfTank(tank?: number | string | null): Promise<StorageLot[]> {
   const wanted = [where('factory', '==', FAC), ...(tank ? [where('bon', '==', Number(tank))] : [])]
   try {
-    if (!lineIsAway() || listState.lots !== 'known') {
-      const { docs } = await whileLineHolds(getDocsFromServer(query(collection(db, STORAGE_LOTS), ...wanted)))
+    if (!networkIsAway() || listState.lots !== 'known') {
+      const { docs } = await whileNetworkHolds(getDocsFromServer(query(collection(db, STORAGE_LOTS), ...wanted)))
       return docs.map((one) => ({ ...one.data(), id: one.id }) as StorageLot)
     }
   } catch (error) {
@@ -237,8 +237,8 @@ knowsAlso((path) =>
     : [...TabLyTam._lots, ...TabLyTam._xuat].find(({ id }) => path.endsWith(`/${id}`)),
 )
 
-/** Without a line a day is filled in that nobody can read now: what others have written there comes in later. */
-export const isDayUnread = () => !TabLyTam._docOk && lineIsAway()
+/** Without a network a day is filled in that nobody can read now: what others have written there comes in later. */
+export const isDayUnread = () => !TabLyTam._docOk && networkIsAway()
 
 export function listenToDay(day: string) {
   if (TabLyTam._unDay?.day === day) return

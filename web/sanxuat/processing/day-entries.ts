@@ -1,9 +1,9 @@
 // What shifts have typed into the entry tables, by factory and day, until the server has it: it outlives a reload, is sent
-// later where there was no line, and comes back into its cells where the server refuses it.
+// later where there was no network, and comes back into its cells where the server refuses it.
 //
 //   const typed = dayEntries('rolling', 'Cán kéo')
 //   const draft = besideEntries(typed, () => ({ removed: new Set<string>() }))
-//   await holdSheets(typed, sheets)     // without a line; `typed().saved(…)` then, as after any save
+//   await holdSheets(typed, sheets)     // without a network; `typed().saved(…)` then, as after any save
 import { entrySheet, type SheetOptions } from '#components/forms/entry-sheet'
 import { keptForm } from '#components/forms/field-form'
 import { redraw } from '#components/screens'
@@ -14,7 +14,7 @@ import { newCode } from '#utils/codes'
 import { showDay } from '#utils/dates'
 import { deviceText } from '#utils/device-store'
 import { showWaiting } from '#utils/lists/live-list'
-import { lineIsAway } from '#utils/line'
+import { networkIsAway } from '#utils/network'
 import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
@@ -132,7 +132,7 @@ export function besideEntries<State extends object>(typed: DayEntries, make: () 
   }
 }
 
-// ---- without a line
+// ---- without a network
 
 const waitingSheets = () => waitingEntries.filter(({ kind }) => kind === LATE_SHEETS)
 const sheetsOf = (entry: WaitingEntry) => entry.data as LateSheets
@@ -146,7 +146,7 @@ function goodCells(sheet: EntrySheet): LateSheets['cells'] {
   })
 }
 
-/** On the device, and sent when the line is back. False while it waits. `cells`: what comes back when it is refused. */
+/** On the device, and sent when the network is back. False while it waits. `cells`: what comes back when it is refused. */
 export function holdSheets(
   typed: DayEntries,
   sheets: readonly LateSheet[],
@@ -209,7 +209,7 @@ const refusedOf = ({ key }: DayEntries, day: string) =>
  * it, until the person has decided about it.
  */
 export function giveUpGone(typed: DayEntries, places: readonly string[]) {
-  if (lineIsAway()) return // the device may have an older list
+  if (networkIsAway()) return // the device may have an older list
   const back = new Set(refusedOf(typed, typed.day()).flatMap((entry) => sheetsOf(entry).cells.map(([row]) => row)))
   for (const place of places) if (!back.has(place)) typed().dropRow(place)
 }

@@ -4,7 +4,7 @@
 //
 //   await openSheets()                 // in `open` of a table: follows the store for the day in view
 //   sheetsRead()                       // false until the server has answered: show what there is, but save nothing
-//   sheetsWhole()                      // also where the line is away and the device has read all of them before
+//   sheetsWhole()                      // also where the network is away and the device has read all of them before
 //   sheetsKept()                       // also where it knows only some: these may be changed, but none begun
 //   await takeStored()                 // before something is stored by itself: the lists as the server has them now
 //   daySheets()                        // the day's records, then the sheets of the batches, each once
@@ -20,7 +20,7 @@ import { busyWithRecords } from '#sanxuat/lines/day-records'
 import { collection, db, doc, query, where } from '#utils/db'
 import { addDays, instantOf } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { doubtLine, lineIsAway } from '#utils/line'
+import { doubtNetwork, networkIsAway } from '#utils/network'
 import { liveList, withWaiting } from '#utils/lists/live-list'
 import { modules, publish } from '#utils/modules'
 import { getDocSoon } from '#utils/lists/read-soon'
@@ -29,7 +29,7 @@ import { worksCoagulum } from '#sanxuat/page'
 
 /** A compartment is worked off in some days; nobody corrects a campaign that began so long ago. */
 const CAMPAIGN_DAYS = 60
-/** Longer than a slow line takes, ms. */
+/** Longer than a slow network takes, ms. */
 const TIMEOUT_MS = 4000
 
 /** Campaigns that began later count, too: their trolleys pushed those of the day out of the oven. */
@@ -42,7 +42,7 @@ const isOfDay = (day: string, { date = '', taodongDate = '' }: LineRecord) =>
 /** Of yesterday's batches and of those before them, whichever day they were rolled. */
 export const batchSheets: LineRecord[] = []
 
-/** Factories and days whose sheets this device has had from the server: a reload without a line knows them all. */
+/** Factories and days whose sheets this device has had from the server: a reload without a network knows them all. */
 const READ_HERE = 'sxSheetsRead'
 const MAX_KEPT = 12
 const readHere = () => deviceValue<string[]>(READ_HERE) ?? []
@@ -55,8 +55,8 @@ let read = false
 let problem = ''
 
 /** What is typed over sheets that the device kept goes over what others stored meanwhile: `lines/core/late-changes`. */
-export const sheetsKept = () => sheetsWhole() || (!!problem && lineIsAway() && daySheets().length > 0)
-export const sheetsWhole = () => sheetsRead() || (known && followed === here() && !!problem && lineIsAway())
+export const sheetsKept = () => sheetsWhole() || (!!problem && networkIsAway() && daySheets().length > 0)
+export const sheetsWhole = () => sheetsRead() || (known && followed === here() && !!problem && networkIsAway())
 export const sheetsRead = () => read && followed === here() && !!liveLists.batchSheets?.live
 /** Why the sheets could not be read; '' while all is well. */
 export const sheetsProblem = () => problem
@@ -112,11 +112,11 @@ export async function openSheets(): Promise<void> {
 
 /** Nobody waits for a server that does not answer. */
 async function sayWhenAway(waits: () => boolean) {
-  if (!lineIsAway()) {
+  if (!networkIsAway()) {
     await new Promise((done) => setTimeout(done, TIMEOUT_MS))
-    if (waits()) await doubtLine()
+    if (waits()) await doubtNetwork()
   }
-  if (!waits() || !lineIsAway()) return
+  if (!waits() || !networkIsAway()) return
   problem = 'mất mạng'
   redraw()
 }
@@ -143,7 +143,7 @@ export function putSheets(stored: readonly (readonly [id: string, sheet: LineRec
 
 /**
  * Takes in what the server has and the lists lack: the tabs of a device share one line to it, and one of them may hold a list for
- * whole while sheets are missing. What is stored by itself, with nobody looking, asks here first. Fails without a line; false
+ * whole while sheets are missing. What is stored by itself, with nobody looking, asks here first. Fails without a network; false
  * where the lists may not change now, since somebody types in them, or are those of another day by now.
  */
 export async function takeStored(): Promise<boolean> {

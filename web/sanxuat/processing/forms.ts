@@ -2,7 +2,7 @@
 import { formsOpenBy } from '#components/forms/field-form'
 import { fieldFile, later } from '#utils/modules'
 
-// The shifts go on without a line.
+// The shifts go on without a network.
 const batchForm = fieldFile(() => import('#sanxuat/batches/batch-form'))
 const lineForm = fieldFile(() => import('#sanxuat/lines/line-form'))
 

@@ -48,7 +48,7 @@ export function switchStepSubtab(_button: HTMLElement, pane: typeof panes.step) 
   redraw()
 }
 
-/** Shows the records of one rolling line; without a line those of all. */
+/** Shows the records of one rolling line; without a network those of all. */
 export function filterDCSubtab(_tab: HTMLElement, line: string) {
   panes.line = line
   redraw()

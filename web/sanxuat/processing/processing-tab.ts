@@ -97,7 +97,7 @@ export function open() {
 /** The night shift stays with its day when the line comes back after midnight. */
 export const reread = () => TabMES.init(processing.date)
 
-/** A shift goes on without a line: what its tables are made of lies on the device, whether it was opened today or not. */
+/** A shift goes on without a network: what its tables are made of lies on the device, whether it was opened today or not. */
 export async function prepare() {
   if (liveLists.batches) return
   await open()

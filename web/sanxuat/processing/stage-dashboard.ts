@@ -38,7 +38,7 @@ import { loadLineRecords } from '#sanxuat/lines/day-records'
 import { worksCoagulum } from '#sanxuat/page'
 import { showDay } from '#utils/dates'
 import { whenIdle } from '#utils/page/idle'
-import { lineIsAway } from '#utils/line'
+import { networkIsAway } from '#utils/network'
 import type { LiveList } from '#utils/lists/live-list'
 import { fieldFile, modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
@@ -59,7 +59,7 @@ interface Table {
   tab?: DryingTab
   file: () => Promise<TabFile>
 }
-// A shift goes on without a line.
+// A shift goes on without a network.
 const tables: Table[] = [
   { stage: 'canmu', box: 'canmuInline', file: fieldFile(() => import('./stages/canmu')) },
   { stage: 'taohat', box: 'taohatInline', file: fieldFile(() => import('./stages/taohat')) },
@@ -122,7 +122,7 @@ const limits = (stage: string) =>
 const unread = (list: LiveList | undefined, what: string, again: () => unknown) =>
   isRead(list)
     ? nothing
-    : list?.live === false || lineIsAway()
+    : list?.live === false || networkIsAway()
       ? failure(`Không tải đủ ${what}.`, 'Kiểm tra mạng rồi thử lại.', () => void again())
       : skeleton()
 
@@ -244,7 +244,7 @@ onChanged('stageInView', () => {
 
 /** What the shifts' tables stand on, while there is a line: the next stage may open without one. */
 async function bringTables() {
-  if (!processing.date || lineIsAway()) return
+  if (!processing.date || networkIsAway()) return
   const read = await Promise.allSettled([openSheets(), loadPlans(), loadMyShift()])
   for (const one of read) if (one.status === 'rejected') console.warn('[shift tables]', one.reason)
 }

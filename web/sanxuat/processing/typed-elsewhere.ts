@@ -1,4 +1,4 @@
-// Cells of other days that were typed and never stored: the page was closed before the save, or on a dead line right after it.
+// Cells of other days that were typed and never stored: the page was closed before the save, or on a dead network right after it.
 import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { redraw } from '#components/screens'

@@ -26,7 +26,7 @@ import {
 import { dayOf, instantOf, showDay, today } from '#utils/dates'
 import { isUnsentId, keepList, deviceRows, type ListStore, saveWaiting, sendList } from '#utils/lists/device-list'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { lineIsAway, whileLineHolds } from '#utils/line'
+import { networkIsAway, whileNetworkHolds } from '#utils/network'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { readRows } from '#utils/lists/whole-collection'
@@ -59,12 +59,15 @@ const readNewest = async () =>
     answered(await getDocs(query(collection(db, MATERIAL_RECEIPTS), orderBy('createdAt', 'desc'), limit(MAX_READ)))),
   )
 
-/** Those of a day: a colleague may have typed one in since the list was read. Without a line what this device knows. */
+/** Those of a day: a colleague may have typed one in since the list was read. Without a network what this device knows. */
 export async function receiptsOfDay(day: string): Promise<readonly KeptReceipt[]> {
-  if (lineIsAway()) return receipts
+  if (networkIsAway()) return receipts
   try {
     const sameDay = query(collection(db, MATERIAL_RECEIPTS), where('date', '==', new Date(day)))
-    return [...rowsOf(await whileLineHolds(getDocsFromServer(sameDay))), ...receipts.filter(({ id }) => isUnsentId(id))]
+    return [
+      ...rowsOf(await whileNetworkHolds(getDocsFromServer(sameDay))),
+      ...receipts.filter(({ id }) => isUnsentId(id)),
+    ]
   } catch (error) {
     console.warn('[material receipts]', (error as Error).message)
     return receipts

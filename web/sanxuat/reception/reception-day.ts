@@ -7,7 +7,7 @@ import { type Receipt, receiptsOf } from '#sanxuat/reception/core/receipts'
 import { SanxuatFactories } from '#sanxuat/page'
 import { collection, db, documentId, onSnapshot, query, where } from '#utils/db'
 import { today } from '#utils/dates'
-import { doubtLine, lineIsAway } from '#utils/line'
+import { doubtNetwork, networkIsAway } from '#utils/network'
 import { type LiveList, liveList } from '#utils/lists/live-list'
 import { modules, publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
@@ -47,9 +47,9 @@ interface Listening {
   build: () => void
 }
 let listening: Listening | undefined
-onChanged('line', () => listening?.build())
+onChanged('network', () => listening?.build())
 
-/** Longer than a slow line needs, ms. */
+/** Longer than a slow network needs, ms. */
 const TIMEOUT_MS = 20_000
 
 /** The last list stays: others still read it. */
@@ -77,9 +77,9 @@ export function loadFactoryReceipts() {
     // The list is built when both have answered, or failed to.
     if (mine !== listening || mine.lists.some(({ loaded, live }) => live && !loaded)) return
     // Until the server answers, the device does: what it does not know is not "none".
-    const isAway = lineIsAway()
+    const isAway = networkIsAway()
     reception.loading = !isAway && mine.lists.some(({ live, known }) => live && !known)
-    if (reception.loading) void doubtLine(TIMEOUT_MS)
+    if (reception.loading) void doubtNetwork(TIMEOUT_MS)
     for (const [at, name] of ['harvestData', 'factoryReceipts'].entries()) {
       const { live, known } = mine.lists[at]!
       if (live && !known && isAway) reception.unread.add(name)

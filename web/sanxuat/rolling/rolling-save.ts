@@ -30,7 +30,7 @@ import {
   today,
 } from '#utils/dates'
 import { arrayUnion } from '#utils/db'
-import { whenSent } from '#utils/line'
+import { whenSent } from '#utils/network'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { documentId } from '#utils/text'

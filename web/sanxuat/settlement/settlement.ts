@@ -2,7 +2,7 @@
 import { tellBoth } from '#utils/together/both-told'
 import { fieldAt, withFields } from '#utils/documents/field-at'
 import { ask, askOnce, type Dialog } from '#components/dialog'
-import { whenSent } from '#utils/line'
+import { whenSent } from '#utils/network'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
@@ -347,7 +347,7 @@ function dongModal() {
 }
 
 export const heldText = () => ` — trên máy này, sẽ gửi ${whenSent()}`
-/** What others changed since they were `shown` stays. False while it waits for a line. */
+/** What others changed since they were `shown` stays. False while it waits for the network. */
 export async function storeNorms(shown: MaterialNorms, mine: Pick<MaterialNorms, 'cach' | 'norm' | 'ky'>) {
   const there = await whileThere(async (transaction) => {
     const stored = ((await transaction.get(normsRef())).data() ?? {}) as MaterialNorms

@@ -58,7 +58,7 @@ const plans = new Map<string, Promise<ShiftSchedule | null>>()
 /** Those that have come. */
 const read = new WeakMap<Promise<unknown>, ShiftSchedule | null>()
 
-/** The last ones that were read: a tablet that is started while the line is away still has to know its shifts. */
+/** The last ones that were read: a tablet that is started while the network is away still has to know its shifts. */
 const PLANS_HERE = 'sxShiftPlans'
 const MAX_KEPT = 16
 const plansHere = () => deviceValue<Record<string, ShiftSchedule | null>>(PLANS_HERE) ?? {}

@@ -75,7 +75,7 @@ const modal = ModalForm.create<Record<string, unknown>>('warehouseModal', {
     const counted = { out: 1, in: -1 }[String(shown.type)] ?? 0
     const before = shown.product === product ? counted * (Number(shown.quantity) || 0) : 0
     const doubts = []
-    // Without a line nobody knows the lots.
+    // Without a network nobody knows the lots.
     if (isNamed && batchNo && !lot && left !== undefined)
       doubts.push(`Sổ lô không có lô ${batchNo} ${productLabel(product)} của ngày này: phiếu sẽ không tính cho lô nào`)
     if (type === 'out' && left !== undefined && quantity - before > Math.max(0, left))

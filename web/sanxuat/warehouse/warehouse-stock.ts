@@ -12,7 +12,7 @@ import { deleteOwn, storeRecord } from '#sanxuat/own-records'
 import { collection, db } from '#utils/db'
 import { instantOf, today } from '#utils/dates'
 import { ExportService } from '#utils/papers/export-service'
-import { whenSent } from '#utils/line'
+import { whenSent } from '#utils/network'
 import { withWaiting } from '#utils/lists/live-list'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
@@ -111,7 +111,7 @@ export async function loadWarehouse(): Promise<void> {
     booked = true
     takeBackMessages(UNREAD)
   }
-  reckon() // without a line at least what waits on this device
+  reckon() // without a network at least what waits on this device
   redraw()
 }
 

@@ -11,7 +11,7 @@ import { askEarly, dayFirst } from '#chatluong/samples/day-first'
 import { datedCode } from '#utils/codes'
 import { today } from '#utils/dates'
 import { whenOthersRest } from '#utils/page/idle'
-import { lineIsAway } from '#utils/line'
+import { networkIsAway } from '#utils/network'
 import { later, publish, laterAs } from '#utils/modules'
 import { linkedTab, openFirst, startFrame } from './frame'
 import { tabs } from './tabs'
@@ -66,15 +66,15 @@ async function open() {
   void start('readings', async () => (await opening()).sendSheets())
   const linked = linkedTab() ?? 0
   // Who opens a test sheet types: no other list holds it up.
-  const types = ['svr', 'latex'].includes(tabs[linked]!.key) && !lineIsAway()
+  const types = ['svr', 'latex'].includes(tabs[linked]!.key) && !networkIsAway()
   const sheetStands = types ? whenOthersRest() : Promise.resolve()
   // Their names are offered and shown on every tab.
   void sheetStands.then(() => {
     void start('people', async () => (await opening()).loadPersonnel())
     void start('factories', async () => (await opening()).loadFactories())
   })
-  // On a slow line they would hold up the sample book, which needs none of them.
-  void (linked || lineIsAway() ? sheetStands : whenOthersRest()).then(() => {
+  // On a slow network they would hold up the sample book, which needs none of them.
+  void (linked || networkIsAway() ? sheetStands : whenOthersRest()).then(() => {
     void start('equipment', async () => (await import('#chatluong/equipment/equipment')).loadEquipment())
     // Every register prints the code of its form.
     void start('forms', async () => (await import('#chatluong/frame/form-templates')).loadFormTemplates()).then(redraw)
@@ -86,7 +86,7 @@ async function open() {
   void whenOthersRest().then(() => start('entry', prepareEntry))
 }
 
-/** Readings are typed where the line comes and goes: the tabs for it are on the device, opened today or not. */
+/** Readings are typed where the network comes and goes: the tabs for it are on the device, opened today or not. */
 async function prepareEntry() {
   for (const { key, file } of tabs)
     if (['mau', 'svr', 'latex', 'kythuat'].includes(key)) await (await file()).prepare?.()

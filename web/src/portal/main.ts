@@ -9,7 +9,7 @@ import { showDay, today, weekday } from '#utils/dates'
 import { deviceText, deviceValue, keepOnDevice } from '#utils/device-store'
 import { deviceUser, MY_RIGHTS } from '#utils/account/identity'
 import { whenIdle } from '#utils/page/idle'
-import { doubtLine, lineIsAway, whenSent } from '#utils/line'
+import { doubtNetwork, networkIsAway, whenSent } from '#utils/network'
 import { modules, type Modules } from '#utils/modules'
 import { settings } from '#utils/settings'
 import { CLOSED_ACCOUNT, leaveDocuments, LEFT_DOCUMENTS, PORTAL_MENU, signOutHere } from '#utils/account/sign-out'
@@ -263,7 +263,7 @@ const menuPane = (account: User) =>
 const CHECK_MS = 60_000
 
 const networkBar = () =>
-  lineIsAway()
+  networkIsAway()
     ? html`<div class="off k-offline" id="net" role="status">
         <span aria-hidden="true">📴</span
         ><span id="netTx"
@@ -292,11 +292,11 @@ const view = () =>
     <div id="menu" class="flex-fill d-flex flex-column" ?hidden=${!user}>${user ? menuPane(user) : nothing}</div>`
 
 show('page', view)
-void whenIdle(3000).then(() => doubtLine())
+void whenIdle(3000).then(() => doubtNetwork())
 setInterval(() => {
   if (document.hidden) return
   redraw() // the heading names the day
-  void doubtLine()
+  void doubtNetwork()
 }, CHECK_MS)
 addEventListener('offline', redraw)
 addEventListener('online', () => {

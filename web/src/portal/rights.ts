@@ -37,7 +37,7 @@ export async function readMenu(user: User): Promise<Menu> {
 
   const [troubles] = await Promise.all([
     roleOf(record) === 'admin' ? serverTroubles() : undefined,
-    Permissions.loadRights(), // pages then know them without a line, too
+    Permissions.loadRights(), // pages then know them without a network, too
   ])
   return { pages: applications.flatMap(({ id, page }) => (Permissions.may(`open.${id}`) ? page : [])), name, troubles }
 }

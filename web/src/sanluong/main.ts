@@ -17,7 +17,7 @@ await traceIfAsked(() => import('#utils/page/perf-trace'))
 startSession()
 
 // The page is used in gardens without a network: the worker keeps the files of the tabs that nobody has opened yet, too.
-// On a weak line the catalogs come before them.
+// On a weak network the catalogs come before them.
 const ignored = () => {}
 const timer = setInterval(async () => {
   if (!frame.dataReady) return

@@ -48,7 +48,7 @@ async function open(user: CurrentUser) {
   frame.known = true
   redraw()
   modules.PT?.done('SẴN SÀNG — hiện màn chọn chế độ')
-  // On a weak line the tab in front has it for itself.
+  // On a weak network the tab in front has it for itself.
   const booting = followLink().then(() => whileIdle(1000, bootData)) // it is drawn first
   goesFirst(booting)
   void booting.then(() => import('./push')).then(({ setupMessaging }) => setupMessaging(), console.warn)

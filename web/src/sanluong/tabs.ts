@@ -14,7 +14,7 @@ export type Reading = Catalog | 'places' | 'cycle' | 'access'
 
 export interface SubTab extends Tab {
   /**
-   * All that it rests on: it opens as soon as this is there. Without the line it waits for everything. Whatever counts
+   * All that it rests on: it opens as soon as this is there. Without a network it waits for everything. Whatever counts
    * panels or places people by them needs `phancao`: it would say 0 or "none" while they are still on their way.
    */
   needs?: readonly Reading[]

@@ -68,7 +68,7 @@ test('what is being stored of a table is stored for its factory: another one com
   const told = vi.fn()
   publish({ showToast: told })
   const switched = switchFactory('A3')
-  // Over a slow line the person reads why it does not come yet.
+  // Over a slow network the person reads why it does not come yet.
   await vi.waitFor(() => expect(told).toHaveBeenCalledWith(expect.stringContaining('Đang lưu'), 'info'), 3000)
   answer()
   expect(await stored).toBe('A1')

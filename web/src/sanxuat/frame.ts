@@ -24,7 +24,7 @@ import { showReadOnlyBanner } from '#sanxuat/monitor'
 import { SxPerm } from '#sanxuat/perm'
 import { viewHeld, whenStored } from '#sanxuat/view-held'
 import { afterFrame } from '#utils/page/idle'
-import { lineIsAway } from '#utils/line'
+import { networkIsAway } from '#utils/network'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { Permissions } from '#utils/account/permissions'
@@ -53,7 +53,7 @@ export function startFrame() {
 alsoWaits.push(heldSaves)
 onChanged('heldSaves', (left) => {
   redraw()
-  if (!left && !lineIsAway()) notify('Những gì lưu tạm trên máy đã gửi xong.', 'success')
+  if (!left && !networkIsAway()) notify('Những gì lưu tạm trên máy đã gửi xong.', 'success')
 })
 
 // ---- the factory

@@ -15,7 +15,7 @@ import {
   type Query,
 } from '#utils/db'
 import { postFunction } from '#utils/server/functions'
-import { whenLineReturns } from '#utils/line'
+import { whenNetworkReturns } from '#utils/network'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { askServer, awaitPassword, loadRights, mayDo, placesOf, takeRights } from './own-rights'
@@ -131,7 +131,7 @@ export async function readAwaited() {
   if (person && merged) merge(person)
   changed('rights')
 }
-whenLineReturns(readAwaited)
+whenNetworkReturns(readAwaited)
 
 function qualifies(appId: string, roles: string[], departmentId?: string) {
   return departmentId

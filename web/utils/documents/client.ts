@@ -5,7 +5,7 @@ import { backendApp, auth, isOnPage, overHttps, whenEmbedded } from '#utils/serv
 import { mayCacheDocuments } from '#utils/device-store'
 import '#utils/server/foreign-answers'
 import { whenOthersRest } from '#utils/page/idle'
-import { lineIsAway, lineIsSilent } from '#utils/line'
+import { networkIsAway, networkIsSilent } from '#utils/network'
 import { changed, onChanged } from '#utils/news'
 
 /** The SDK's cache rests on both, and without one of them no document would come. */
@@ -60,7 +60,7 @@ const TIMEOUT_MS = 3000
  * the page's first rows, which come first where there is a line.
  */
 async function useSoon() {
-  if (!lineIsAway()) await Promise.race([whenOthersRest(), new Promise((done) => setTimeout(done, TIMEOUT_MS))])
+  if (!networkIsAway()) await Promise.race([whenOthersRest(), new Promise((done) => setTimeout(done, TIMEOUT_MS))])
   await sdk.waitForPendingWrites(db).catch(() => {})
 }
 
@@ -106,11 +106,11 @@ export async function enableNetwork(of: sdk.Firestore) {
 }
 
 /** On a line where nothing passes the SDK would wait ten seconds before it answers from the device. */
-async function followLine() {
+async function followNetwork() {
   await auth.authStateReady()
   if (!auth.currentUser) return
   takeCacheOf(auth.currentUser)
-  await (lineIsSilent() ? disableNetwork(db) : enableNetwork(db))
+  await (networkIsSilent() ? disableNetwork(db) : enableNetwork(db))
 }
-onChanged('line', followLine)
-if (isOnPage && lineIsSilent()) void followLine()
+onChanged('network', followNetwork)
+if (isOnPage && networkIsSilent()) void followNetwork()

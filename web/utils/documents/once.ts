@@ -4,7 +4,7 @@ import * as sdk from 'firebase/firestore'
 import type { SavedMark } from '#records/saved-marks'
 import { auth, whenEmbedded } from '#utils/server/backend'
 import { isUnsaved } from '#utils/page/leaving'
-import { lineIsSilent, noAnswerError, whileLineHolds } from '#utils/line'
+import { networkIsSilent, noAnswerError, whileNetworkHolds } from '#utils/network'
 import {
   forget,
   ownUnanswered,
@@ -44,7 +44,7 @@ export async function sentAgain<Result>(send: () => Promise<Result>): Promise<Re
 
 let marking = false
 whenEmbedded(() => (marking = true))
-/** Without a line a question fails soon, and what is being stored may hang for minutes. */
+/** Without a network a question fails soon, and what is being stored may hang for minutes. */
 export const askFirst = async (transaction: sdk.Transaction, store: sdk.Firestore) =>
   marking && auth.currentUser && transaction.get(savedMark(store))
 
@@ -185,10 +185,10 @@ export async function storeOnce<Result>(
     state = 'given up'
     return true
   }
-  if (lineIsSilent()) throw noAnswerError()
+  if (networkIsSilent()) throw noAnswerError()
   globalThis.addEventListener?.('pagehide', whenLeaving)
   try {
-    return await whileLineHolds(tries(), giveUp)
+    return await whileNetworkHolds(tries(), giveUp)
   } finally {
     globalThis.removeEventListener?.('pagehide', whenLeaving)
   }

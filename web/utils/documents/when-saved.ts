@@ -1,5 +1,5 @@
 // Waiting for a write, but not for the network.
-import { doubtLine, lineIsAway } from '#utils/line'
+import { doubtNetwork, networkIsAway } from '#utils/network'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 
@@ -31,14 +31,14 @@ export async function whenSaved(write: Promise<unknown>, ms = 6000): Promise<boo
   const offline = new Promise<false>((done) => {
     timer = setTimeout(
       () => {
-        if (savesNotHeld.count) return void doubtLine()
+        if (savesNotHeld.count) return void doubtNetwork()
         late = true
         hold(1)
-        void doubtLine()
+        void doubtNetwork()
         done(false)
         return undefined
       },
-      lineIsAway() ? Math.min(ms, 500) : ms,
+      networkIsAway() ? Math.min(ms, 500) : ms,
     )
   })
   const saved = write.then(

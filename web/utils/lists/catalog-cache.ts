@@ -22,7 +22,7 @@ import {
 import { fieldAt } from '#utils/documents/field-at'
 import { whileIdle } from '#utils/page/idle'
 import { publish } from '#utils/modules'
-import { lineIsAway, whileLineHolds } from '#utils/line'
+import { networkIsAway, whileNetworkHolds } from '#utils/network'
 import { rightNow } from '#utils/server/server-clock'
 import { mapInSlices } from '#utils/page/slices'
 import { parseStored } from '#utils/documents/stored-json'
@@ -172,9 +172,9 @@ function stampOf(value: unknown): string {
 }
 
 async function readVersions(store: Firestore): Promise<Versions> {
-  if (lineIsAway()) return {}
+  if (networkIsAway()) return {}
   const place = doc(store, versionsPath)
-  // On a slow line the SDK's answer comes behind all scripts.
+  // On a slow network the SDK's answer comes behind all scripts.
   const direct = isOnPage && (await readDocuments<Fields>([place]).catch(() => undefined))
   const snapshot = direct ? undefined : await getDoc(place)
   if (snapshot?.metadata.fromCache) return {}
@@ -186,7 +186,7 @@ async function readVersions(store: Firestore): Promise<Versions> {
 function currentVersions(store: Firestore) {
   if (!versions || rightNow() - versions.at >= recheck) {
     const late = new Promise<Versions>((resolve) => setTimeout(() => resolve({}), patience))
-    const whole = whileLineHolds(readVersions(store)).catch(() => ({}))
+    const whole = whileNetworkHolds(readVersions(store)).catch(() => ({}))
     versions = { at: rightNow(), whole, soon: Promise.race([whole, late]) }
   }
   return versions

@@ -1,14 +1,14 @@
 // Lists that are read when they are opened: who comes back to their page after a while finds what colleagues did meanwhile.
-import { lineIsAway } from '#utils/line'
+import { networkIsAway } from '#utils/network'
 
 /** A shorter look at something else changes little, ms. */
 const AWAY_MS = 60_000
 
-/** Without a line nothing is read: what is shown stays. */
+/** Without a network nothing is read: what is shown stays. */
 export function whenPageReturns(read: () => unknown) {
   let left = 0
   globalThis.document?.addEventListener('visibilitychange', () => {
     if (document.hidden) left = Date.now()
-    else if (Date.now() - left > AWAY_MS && !lineIsAway()) void read()
+    else if (Date.now() - left > AWAY_MS && !networkIsAway()) void read()
   })
 }

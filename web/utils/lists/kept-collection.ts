@@ -16,7 +16,7 @@ import { allSent, type AnyOf, isRefused, readDocuments, readInPieces } from './w
 
 /** Characters: a phone parses them in 10 ms. */
 const PIECE_LENGTH = 60_000
-/** Documents in one answer of the server, which must arrive in time on a slow line. Short ones come by more. */
+/** Documents in one answer of the server, which must arrive in time on a slow network. Short ones come by more. */
 const answerAfter = (before?: { data: object }) => (before && JSON.stringify(before.data).length < 2000 ? 1000 : 250)
 /** After so long the whole is read again, ms; the server keeps its log for a month. */
 const MAX_AGE_MS = 7 * 24 * 3_600_000

@@ -9,13 +9,13 @@ import { newPieceKey, type CopyPiece, readParts, writeParts } from './copy-parts
 import { today } from '#utils/dates'
 import { db } from '#utils/db'
 import { whenIdle } from '#utils/page/idle'
-import { lineIsAway } from '#utils/line'
+import { networkIsAway } from '#utils/network'
 import { rightNow } from '#utils/server/server-clock'
 import { mapInSlices } from '#utils/page/slices'
 import { parseStored } from '#utils/documents/stored-json'
 import { isRefused } from './whole-collection'
 
-/** A weak line must not hold up somebody whose device knows the lot, ms. */
+/** A weak network must not hold up somebody whose device knows the lot, ms. */
 const TIMEOUT_MS = 5000
 
 /** Rows that become one text: a phone writes or reads them in some 10 ms. */
@@ -74,7 +74,7 @@ async function copied(name: string, found: object, of?: string) {
   }
 }
 
-/** Shown from the device: read again when the line is back. */
+/** Shown from the device: read again when the network is back. */
 const old = new Map<string, () => Promise<void>>()
 globalThis.addEventListener?.('online', () => {
   for (const again of old.values()) again().catch((error: unknown) => console.warn('[last read]', error))
@@ -113,7 +113,7 @@ export async function lastRead<Found extends ScreenReading>(
   fresh.catch(() => {}) // it may fail before the copy has been looked up: who waits for it hears of it below
   const held = await copy
   if (!held) return fresh
-  const late = new Promise<void>((done) => setTimeout(done, lineIsAway() ? 0 : TIMEOUT_MS))
+  const late = new Promise<void>((done) => setTimeout(done, networkIsAway() ? 0 : TIMEOUT_MS))
   const ended = fresh.catch(async (error: unknown) => {
     if (!isRefused(error)) return // the copy serves
     await dropCopy(name)
@@ -136,7 +136,7 @@ export const hasKeptReading = async (name: string, age: number) => ((await copyO
 
 /**
  * Of what is read by the year, as `NAME/2027`: from December on the coming year lies on the device, too. Who works on New
- * Year's Day without a line finds it there, and without it could write nothing.
+ * Year's Day without a network finds it there, and without it could write nothing.
  */
 export async function readNextYear<Found extends ScreenReading>(name: string, read: (year: number) => Promise<Found>) {
   const [year, month] = today().split('-').map(Number) as [number, number]

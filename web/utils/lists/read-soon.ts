@@ -1,16 +1,16 @@
-// Single documents that a page's start waits for: a weak line does not hold it up for long.
+// Single documents that a page's start waits for: a weak network does not hold it up for long.
 import { whenOthersRest } from '#utils/page/idle'
-import { lineIsAway } from '#utils/line'
+import { networkIsAway } from '#utils/network'
 import { isOnPage } from '#utils/server/backend'
 import { getDoc, getDocFromCache, type DocumentReference, type DocumentSnapshot } from '#utils/db'
 import { readDocuments } from './whole-collection'
 
 /**
- * Reads a document, but does not let a weak network hold up the page: after the wait the device's copy serves. Without a line
+ * Reads a document, but does not let a weak network hold up the page: after the wait the device's copy serves. Without a network
  * it serves at once, or nothing does.
  */
 export function getDocSoon<T>(ref: DocumentReference<T>, ms = 2500): Promise<DocumentSnapshot<T>> {
-  if (lineIsAway()) return getDocFromCache(ref)
+  if (networkIsAway()) return getDocFromCache(ref)
   const answer = getDoc(ref)
   let timer: ReturnType<typeof setTimeout> | undefined
   const copy = new Promise<DocumentSnapshot<T>>((done) => {
@@ -19,16 +19,16 @@ export function getDocSoon<T>(ref: DocumentReference<T>, ms = 2500): Promise<Doc
   return Promise.race([answer, copy]).finally(() => clearTimeout(timer))
 }
 
-/** A line that has not answered by then may answer nothing at all, ms. */
+/** A network that has not answered by then may answer nothing at all, ms. */
 const TIMEOUT_MS = 1000
 /**
  * The same for what a page's start waits for and this device does not write, as rights: a weak phone needs seconds until the SDK
  * has its store and its stream, and the plain interface answers before. The SDK asks all the same, behind what the page's start
- * waits for, or where nothing answers: its copy serves without a line, and its refusals have their reasons.
+ * waits for, or where nothing answers: its copy serves without a network, and its refusals have their reasons.
  */
 export async function getDataSoon<Data>(ref: DocumentReference): Promise<Data | undefined> {
   const bySdk = (ms?: number) => getDocSoon(ref, ms).then((found) => found.data() as Data | undefined)
-  if (!isOnPage || lineIsAway()) return bySdk()
+  if (!isOnPage || networkIsAway()) return bySdk()
   let isThere = false
   const direct = readDocuments<Data>([ref]).then(([found]) => {
     isThere = true

@@ -56,6 +56,6 @@ test('nobody goes on waiting for an answer when the line counts as dead', async 
   const asked = readWhole(collection(db, 'cansanluong_lo'))
   const ended = expect(asked).rejects.toThrow('ended')
   await vi.waitFor(() => expect(silence).toHaveBeenCalled())
-  changed('line', { there: false })
+  changed('network', { there: false })
   await ended
 })

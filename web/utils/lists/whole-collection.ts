@@ -22,7 +22,7 @@ import {
 } from '#utils/db'
 import { isServerAway } from '#utils/server/gateway'
 import { onChanged } from '#utils/news'
-import { doubtLine, lineIsSilent, noAnswerError } from '#utils/line'
+import { doubtNetwork, networkIsSilent, noAnswerError } from '#utils/network'
 import { oneText } from '#utils/documents/one-text'
 import { noteWait } from '#utils/reason'
 import { slicePause, mapInSlices } from '#utils/page/slices'
@@ -144,7 +144,7 @@ class ServerRefusal extends Error {
 export const isRefused = (error: unknown) =>
   error instanceof ServerRefusal ? error.status === 403 : (error as { code?: string }).code === 'permission-denied'
 
-/** Bytes: a quick line brings megabytes in one piece. */
+/** Bytes: a quick network brings megabytes in one piece. */
 const BATCH_BYTES = 1 << 17
 
 /** One by one as they arrive, a line each: a large list in one go would hold the page up for a tenth of a second. */
@@ -176,12 +176,12 @@ async function entriesOf<Answer>(response: Response): Promise<Answer[]> {
 
 /** One call of the documents' plain interface. */
 async function call<Answer>(method: string, body: object, below = ''): Promise<Answer[]> {
-  if (lineIsSilent()) throw new Error('Máy chủ không trả lời')
+  if (networkIsSilent()) throw new Error('Máy chủ không trả lời')
   const token = await auth.currentUser?.getIdToken()
   const control = new AbortController()
   const late = setTimeout(() => control.abort(), patience)
-  // Without an answer on a line that counts as dead by now, the device's copy is shown at once.
-  const unheard = onChanged('line', ({ there }) => there || control.abort())
+  // Without an answer on a network that counts as dead by now, the device's copy is shown at once.
+  const unheard = onChanged('network', ({ there }) => there || control.abort())
   try {
     const address = `${host}/v1/projects/${backendApp.options.projectId}/databases/(default)/documents${below}:${method}`
     const response = await fetch(address, {
@@ -195,7 +195,7 @@ async function call<Answer>(method: string, body: object, below = ''): Promise<A
     if (!response.ok) throw new ServerRefusal(response.status)
     return await entriesOf<Answer>(response)
   } catch (error) {
-    if (!(error instanceof ServerRefusal)) void doubtLine()
+    if (!(error instanceof ServerRefusal)) void doubtNetwork()
     throw error
   } finally {
     clearTimeout(late)

@@ -2,7 +2,7 @@
 import type { Attachment } from '#records/attachments'
 import { thisMoment } from '#utils/dates'
 import { deleteObject, fileAt, getDownloadURL, ref, storage, uploadBytesResumable } from '#utils/server/files'
-import { lineIsAway } from '#utils/line'
+import { networkIsAway } from '#utils/network'
 import { showNumber } from '#utils/numbers'
 import { pathPart } from '#utils/text'
 
@@ -38,7 +38,7 @@ export function chooseFiles(accept = 'application/pdf,image/*', { multiple = fal
 
 /** Uploads and answers the download address. `progress` hears 0 to 1. */
 export async function uploadFile(path: string, file: Blob, progress?: (part: number) => void): Promise<string> {
-  if (lineIsAway()) throw new Error('Máy đang mất mạng')
+  if (networkIsAway()) throw new Error('Máy đang mất mạng')
   const { task, sent } = uploadBytesResumable(ref(storage, path), file, {
     contentType: file.type || 'application/octet-stream',
   })

@@ -1,4 +1,4 @@
-// Records that a form saved without a line: new ones, and what was changed in stored ones. No screens in it:
+// Records that a form saved without a network: new ones, and what was changed in stored ones. No screens in it:
 // other pages send it, too.
 import { thisMoment } from '#utils/dates'
 import { theirsStays } from '#utils/together/both-told'

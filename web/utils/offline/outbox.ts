@@ -18,7 +18,7 @@ import {
   withoutPhotos,
   WORDS_OF_ENTRIES,
 } from './field-store'
-import { lineIsAway, lineIsSilent, noAnswerError, whileLineHolds } from '#utils/line'
+import { networkIsAway, networkIsSilent, noAnswerError, whileNetworkHolds } from '#utils/network'
 import { changed } from '#utils/news'
 import { sentAgain } from '#utils/documents/once'
 import { beforePortal } from '#utils/account/signed-in'
@@ -102,13 +102,13 @@ export async function readWaiting(arrived = 0, refused = 0, awaited = false) {
   changed('outbox', { arrived, refused, awaited, left: waitingEntries.filter(({ problem }) => !problem).length })
 }
 
-const underWay = <Result>(send: () => Promise<Result>) => sentAgain(() => whileLineHolds(send()))
+const underWay = <Result>(send: () => Promise<Result>) => sentAgain(() => whileNetworkHolds(send()))
 
 /** Photos that this page has sent, by their path. */
 const addresses = new Map<string, string>()
 /** Each photo goes once, also over a line that breaks between them; the record follows with their addresses. */
 async function deliver(entry: Entry) {
-  if (lineIsSilent()) throw noAnswerError()
+  if (networkIsSilent()) throw noAnswerError()
   // The file store's SDK stays out of the pages' start.
   const attachments = entry.photos.length ? await import('./attachments') : undefined
   for (const { path, picture } of entry.photos) {
@@ -198,7 +198,7 @@ const EARLIER_TIMEOUT_MS = 10_000
 export async function whileThere<Result>(
   work: (transaction: Transaction) => Promise<Result>,
 ): Promise<{ result: Result } | undefined> {
-  if (lineIsAway()) return undefined
+  if (networkIsAway()) return undefined
   try {
     // What was typed before goes first, but nobody waits for photos.
     const earlier = ({ problem, photos }: WaitingEntry) => !problem && !photos.length
@@ -272,9 +272,9 @@ export function entryOf<Data extends object>(
       return true
     }
     form?.entered(true)
-    if (lineIsAway()) {
+    if (networkIsAway()) {
       await readWaiting()
-      return false // sent when the line is back
+      return false // sent when the network is back
     }
     let outcome: Awaited<ReturnType<typeof sendEntries>> | undefined
     let awaited = true
@@ -325,7 +325,7 @@ async function putBack() {
   keepOnDevice(SOMETHING_WAITS, waitingEntries.length)
 }
 
-/** A dead line tells of no return. */
+/** A dead network tells of no return. */
 const RETRY_MS = 60_000
 let started = false
 /** Called by the page when somebody is signed in. */
@@ -336,6 +336,6 @@ export function startOutbox() {
   const send = () => void sendEntries().catch((error: unknown) => console.warn('[outbox]', error))
   addEventListener('online', send)
   setInterval(() => waitingEntries.some(({ problem }) => !problem) && send(), RETRY_MS)
-  // Without a line a photo may take minutes to fail: nobody shall enter again meanwhile what waits already.
+  // Without a network a photo may take minutes to fail: nobody shall enter again meanwhile what waits already.
   void readWaiting().then(send, send)
 }

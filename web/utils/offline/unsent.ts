@@ -3,7 +3,7 @@ import { type IDBPDatabase, openDB } from 'idb'
 import { LAB_READINGS, labRecords } from '#records/laboratory'
 import { backendApp, auth } from '#utils/server/backend'
 import { deviceValue, wordsOfQueue } from '#utils/device-store'
-import { lineIsAway } from '#utils/line'
+import { networkIsAway } from '#utils/network'
 import { sum } from '#utils/numbers'
 
 /** The database client's copy of what an account reads, as the SDK names it. */
@@ -64,5 +64,5 @@ export async function wordsBeforeSignOut(): Promise<string> {
   const count = uid ? await countUnsent(uid).catch(() => 0) : 0
   const unsent = `Còn ${count} mục của bạn chưa gửi. Máy này giữ lại, và chỉ gửi đi khi chính bạn đăng nhập lại trên máy này.`
   const away = 'Đang mất mạng: đăng xuất rồi thì đến khi có mạng mới đăng nhập lại được.'
-  return [...(lineIsAway() ? [away] : []), ...(count ? [unsent] : [])].join(' ')
+  return [...(networkIsAway() ? [away] : []), ...(count ? [unsent] : [])].join(' ')
 }

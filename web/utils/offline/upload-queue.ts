@@ -2,7 +2,7 @@
 import type { IDBPDatabase } from 'idb'
 import { newCode } from '#utils/codes'
 import { deviceValue, keepOnDevice, wordsOfQueue } from '#utils/device-store'
-import { lineIsAway } from '#utils/line'
+import { networkIsAway } from '#utils/network'
 import { isPartMissing } from '#utils/reason'
 
 const running = new Map<string, Promise<unknown>>()
@@ -38,16 +38,16 @@ interface Sending<Item> {
   /** Told before the first item, when there is one. */
   starts?: (count: number, items: Item[]) => void
   /**
-   * Does it rest on an earlier one that has not arrived? The line may come back between two of them, and a correction would
+   * Does it rest on an earlier one that has not arrived? The network may come back between two of them, and a correction would
    * arrive before what it corrects: it waits for the next time.
    */
   waitsFor?: (item: Item, failed: Item) => boolean
 }
 
-/** A newer build has taken the page's place while there was no line: nothing goes out until the person loads it anew. */
+/** A newer build has taken the page's place while there was no network: nothing goes out until the person loads it anew. */
 let isTold = false
 function tellOutdated(error: Error) {
-  if (isTold || lineIsAway()) return
+  if (isTold || networkIsAway()) return
   isTold = true
   void Promise.reject(error) // the page shows such errors wherever they come from
 }
@@ -90,7 +90,7 @@ export interface Queued {
 interface Room<Item> {
   /**
    * Takes away what a full device need not hold beside the item. Copies of lists stay: browsers give their room back hours
-   * later, and without them nothing more can be entered where there is no line.
+   * later, and without them nothing more can be entered where there is no network.
    */
   spare?: (item: Item) => Promise<unknown>
   /** The item without its photos, kept beside the database as well: whoever makes that anew puts it back. */

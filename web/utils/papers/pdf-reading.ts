@@ -16,7 +16,7 @@ export async function openPdf(file: Bytes): Promise<PDFDocumentProxy> {
   const { getDocument, GlobalWorkerOptions } = await import('pdfjs-dist/legacy/build/pdf.mjs')
   if (!GlobalWorkerOptions.workerSrc) {
     const worker = new URL('pdfjs-dist/legacy/build/pdf.worker.min.mjs', import.meta.url).href
-    // Without a line it fails here, and can be tried again: the reader itself would open nothing more on this page.
+    // Without a network it fails here, and can be tried again: the reader itself would open nothing more on this page.
     if ('Worker' in globalThis) await download(worker)
     GlobalWorkerOptions.workerSrc = worker
   }

@@ -305,7 +305,7 @@ export async function waitForSigning(
     if (status === 'rejected' || status === 'expired' || status === 'error')
       return { status, signedPdfUrl: null, message }
     if (Date.now() < end) continue
-    // A phone slept while its owner signed on it, and wakes up without a line: he may have signed long ago.
+    // A phone slept while its owner signed on it, and wakes up without a network: he may have signed long ago.
     if (state.raw._http === undefined && unheard++ < MOST_UNHEARD) continue
     if (cach === 2) void KySo.huy(cfg, jobId)
     return { status: 'late', signedPdfUrl: null, message }

@@ -9,7 +9,7 @@ import {
   initializeAuth,
   type User,
 } from 'firebase/auth'
-import { doubtLine, lineIsAway } from '#utils/line'
+import { doubtNetwork, networkIsAway } from '#utils/network'
 
 /** The hosted back end's web configuration as JSON, set at build time; without it the back end that serves the page. */
 const hosted = import.meta.env?.VITE_BACKEND as string | undefined
@@ -61,7 +61,7 @@ function knowAtOnce() {
   const giveUp = () => limit.abort()
   setTimeout(giveUp, TIMEOUT_MS)
   // Where nothing else comes through either, all that follows begins from what the device knows.
-  const late = setTimeout(() => void doubtLine(1500).then(() => lineIsAway() && giveUp()), 500)
+  const late = setTimeout(() => void doubtNetwork(1500).then(() => networkIsAway() && giveUp()), 500)
   void auth
     .authStateReady()
     .then(async () => {

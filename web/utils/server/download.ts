@@ -1,10 +1,10 @@
-// Files read by their address, and the watch over whatever moves bytes: on a line that has died the browser waits for
+// Files read by their address, and the watch over whatever moves bytes: on a network that has died the browser waits for
 // minutes, a reader for ever.
-import { doubtLine, noAnswerError } from '#utils/line'
+import { doubtNetwork, noAnswerError } from '#utils/network'
 
-/** What stands still this long on a dead line has failed. */
+/** What stands still this long on a dead network has failed. */
 const STANDSTILL_MS = 25_000
-/** A line that answers a small question so soon is not busy with the file, ms. */
+/** A network that answers a small question so soon is not busy with the file, ms. */
 const PROMPT_MS = 1000
 
 interface Standing {
@@ -28,9 +28,9 @@ export function watchMoving({ dead, anew, until = Infinity }: Standing) {
   }
   async function stands() {
     const before = moved
-    if (Date.now() > until || !(await doubtLine(STANDSTILL_MS))) return isOver || dead()
+    if (Date.now() > until || !(await doubtNetwork(STANDSTILL_MS))) return isOver || dead()
     const since = Date.now()
-    await doubtLine()
+    await doubtNetwork()
     if (moved === before && !isOver && Date.now() - since < PROMPT_MS) {
       patience *= 2
       anew()

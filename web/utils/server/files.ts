@@ -13,7 +13,7 @@ import {
 } from 'firebase/storage'
 import { backendApp, auth, isOnPage, overHttps, whenEmbedded } from './backend'
 import { watchMoving } from './download'
-import { noAnswerError, whileLineHolds } from '#utils/line'
+import { noAnswerError, whileNetworkHolds } from '#utils/network'
 import { checkWhose } from './whose-page'
 
 export * from 'firebase/storage'
@@ -26,7 +26,7 @@ whenEmbedded(({ host, hostname, port }) => {
 })
 
 /**
- * `sent` ends with the task, and also where the task never does: the SDK asks for the sign-in before each step, without a line
+ * `sent` ends with the task, and also where the task never does: the SDK asks for the sign-in before each step, without a network
  * one that has run out is not renewed, and the SDK waits on for ever, whatever is cancelled.
  */
 function watch(task: UploadTask, file: Blob) {
@@ -51,7 +51,7 @@ function watch(task: UploadTask, file: Blob) {
       task.pause() // what has arrived is not sent again
       task.resume()
     },
-    // The device takes a whole photo into its buffers at once. On a slow line nothing moves then until it is through, and
+    // The device takes a whole photo into its buffers at once. On a slow network nothing moves then until it is through, and
     // begun anew each time it would never arrive: it gets as long as 1 kB/s takes.
     until: Date.now() + 25_000 + file.size,
   })
@@ -72,8 +72,8 @@ export async function uploadBytes(place: StorageReference, file: BlobPart, about
   await uploadBytesResumable(place, file instanceof Blob ? file : new Blob([file]), about).sent
 }
 
-/** A large file may take long; a dead line ends the wait. */
-const whileAlive = <Result>(asked: Promise<Result>) => whileLineHolds(asked, (isDead) => isDead)
+/** A large file may take long; a dead network ends the wait. */
+const whileAlive = <Result>(asked: Promise<Result>) => whileNetworkHolds(asked, (isDead) => isDead)
 export const getBytes = (place: StorageReference) => whileAlive(bytesOf(place))
 export const getBlob = (place: StorageReference) => whileAlive(blobOf(place))
 
@@ -82,7 +82,7 @@ export const getBlob = (place: StorageReference) => whileAlive(blobOf(place))
  * that by another.
  */
 export async function getDownloadURL(place: StorageReference): Promise<string> {
-  const address = await whileLineHolds(addressOf(place))
+  const address = await whileNetworkHolds(addressOf(place))
   const { hostname, pathname, search } = new URL(address)
   return isOnPage && hostname === location.hostname ? pathname + search : address
 }

@@ -2,7 +2,7 @@
 import type { Functions } from 'firebase/functions'
 import { backendApp, auth, whenEmbedded } from './backend'
 import { newCode } from '#utils/codes'
-import { doubtLine, lineIsSilent, noAnswerError, whileLineHolds } from '#utils/line'
+import { doubtNetwork, networkIsSilent, noAnswerError, whileNetworkHolds } from '#utils/network'
 import { settings } from '#utils/settings'
 import { checkWhose } from './whose-page'
 
@@ -62,11 +62,11 @@ export async function callFunction<Answer>(
   const id = unanswered.get(said) ?? newCode()
   const address = knowsCalls ? `${name}?call=${id}` : name
   try {
-    if (lineIsSilent()) throw noAnswerError()
+    if (networkIsSilent()) throw noAnswerError()
     const ask = () => httpsCallable<unknown, Answer>(service, address, { timeout })(data)
     const asked = knowsCalls && said.length < MAX_LENGTH_TWICE ? askedAgain(ask) : ask()
-    // A dead line alone ends the wait: who presses again then has it done once.
-    const answer = await whileLineHolds(asked, lineIsSilent)
+    // A dead network alone ends the wait: who presses again then has it done once.
+    const answer = await whileNetworkHolds(asked, networkIsSilent)
     unanswered.clear()
     return answer.data
   } catch (error) {
@@ -105,14 +105,14 @@ export async function fetchFunction(name: string, init: RequestInit = {}, region
     if (typeof init.body === 'string' && !headers.has('Content-Type')) headers.set('Content-Type', 'application/json')
     return fetch(`${base(region)}/${name}`, { ...init, headers })
   }
-  if (lineIsSilent()) throw unheard()
+  if (networkIsSilent()) throw unheard()
   try {
-    // The answer may take minutes to make; a dead line alone ends the wait.
-    return await whileLineHolds(ask(), lineIsSilent)
+    // The answer may take minutes to make; a dead network alone ends the wait.
+    return await whileNetworkHolds(ask(), networkIsSilent)
   } catch (error) {
     if (init.signal?.aborted) throw error
-    if (lineIsSilent()) throw unheard()
-    void doubtLine()
+    if (networkIsSilent()) throw unheard()
+    void doubtNetwork()
     throw error
   }
 }
@@ -123,7 +123,9 @@ export async function postFunction<Answer>(name: string, body: unknown = {}, reg
   checkWhose()
   if (!auth.currentUser) throw new Error('User not authenticated')
   const response = await fetchFunction(name, { method: 'POST', body: JSON.stringify(body) }, region)
-  const answer = (await whileLineHolds(response.json(), lineIsSilent).catch(() => ({}))) as Answer & { error?: unknown }
+  const answer = (await whileNetworkHolds(response.json(), networkIsSilent).catch(() => ({}))) as Answer & {
+    error?: unknown
+  }
   if (!response.ok) throw new Error(typeof answer.error === 'string' ? answer.error : `HTTP ${response.status}`)
   return answer as Answer
 }

@@ -2,7 +2,7 @@
 import * as sdk from 'firebase/database'
 import { connectDatabaseEmulator, forceWebSockets, getDatabase, onValue, ref } from 'firebase/database'
 import { backendApp, auth, overHttps, whenEmbedded } from './backend'
-import { lineIsAway } from '#utils/line'
+import { networkIsAway } from '#utils/network'
 import { onChanged } from '#utils/news'
 import { compareClocks } from './server-clock'
 
@@ -26,7 +26,7 @@ whenEmbedded(({ hostname, port, origin }) => {
  * notices after a quarter of an hour. What is under way and what is followed goes on by the new one.
  */
 function connectAnew() {
-  if (lineIsAway()) return
+  if (networkIsAway()) return
   sdk.goOffline(liveDatabase)
   sdk.goOnline(liveDatabase)
 }
@@ -55,7 +55,7 @@ let compares = false
 export function followServerClock() {
   if (compares) return
   compares = true
-  onChanged('line', ({ there }) => there && connectAnew())
+  onChanged('network', ({ there }) => there && connectAnew())
   let awake = Date.now()
   setInterval(() => {
     if (Date.now() - awake > SLEEP) connectAnew()

@@ -1,4 +1,4 @@
-// How a sent order is stored: at once, or when the line is back, also from the portal.
+// How a sent order is stored: at once, or when the network is back, also from the portal.
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { entryOf, type TypedForm } from '#utils/offline/outbox'

@@ -6,7 +6,7 @@ import { showToast } from '#components/toast'
 import type { OrderLine, SupplyOrder } from '#records/supplies'
 import { newCode } from '#utils/codes'
 import { thisMoment } from '#utils/dates'
-import { lineIsAway } from '#utils/line'
+import { networkIsAway } from '#utils/network'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { waitingEntries } from '#utils/offline/outbox'
@@ -93,7 +93,7 @@ onChanged('outbox', ({ arrived }) => {
 export async function submitOrder() {
   if (ordering.sending) return
   if (!cart.length) return showToast('Giỏ hàng trống', 'error')
-  if (!ordering.sessionId && !lineIsAway()) {
+  if (!ordering.sessionId && !networkIsAway()) {
     // One that was opened since could not be chosen: opened anew, the page would have an empty cart.
     ordering.sending = true
     await loadSessions()
@@ -106,8 +106,8 @@ export async function submitOrder() {
   const lines = agreed.items.map(({ name, quantity }) => `${name} x${quantity}`).join('\n')
   const text = `${lines}\n\nSau khi gửi, app mở GIẤY ĐỀ NGHỊ để lưu PDF và trình ký số trên eOffice.`
   if (!(await ask({ title: 'Gửi đơn đăng ký?', text, yes: 'Gửi đơn' }))) return
-  // At once: later the browser would take it for an advertisement. Without a line it would stay empty.
-  const page = lineIsAway() ? null : window.open('', '_blank')
+  // At once: later the browser would take it for an advertisement. Without a network it would stay empty.
+  const page = networkIsAway() ? null : window.open('', '_blank')
   if (page) page.document.body.textContent = 'Đang lưu đơn và tạo giấy đề nghị…'
   const closed = () => {
     const session = allSessions.find(({ id }) => id === agreed.sessionId)

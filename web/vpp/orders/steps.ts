@@ -15,7 +15,7 @@ import { codeOf } from '#vpp/core/order-code'
 
 export { codeOf }
 
-/** As the page read them last, by id: without a line an order opens as its list shows it. */
+/** As the page read them last, by id: without a network an order opens as its list shows it. */
 export const lastSeen = new Map<string, SupplyOrder>()
 function noted(order: SupplyOrder) {
   lastSeen.set(order.id, order)

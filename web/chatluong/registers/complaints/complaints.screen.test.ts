@@ -75,7 +75,7 @@ test('a number that somebody else took meanwhile is not given twice', async () =
   const numbers = documents.list<Complaint>(COMPLAINTS).map(({ data }) => data.so)
   expect(numbers.sort()).toEqual([`KHN-${year}-001`, `KHN-${year}-002`])
   await expect(updateDoc(doc(db, COMPLAINTS, 'other'), { so: `KHN-${year}-2` })).rejects.toThrow('đã có người dùng')
-  // One that was written without a line arrives later, under an id of its own.
+  // One that was written without a network arrives later, under an id of its own.
   await setDoc(doc(db, COMPLAINTS, 'late'), { so: `KHN-${year}-002/PTN`, noiDung: 'Thiếu cân' })
   expect(documents.get(`${COMPLAINTS}/late`)).toMatchObject({ so: `KHN-${year}-003/PTN` })
 })

@@ -21,7 +21,7 @@ import { formDraft, registerFields } from '#chatluong/register-frame/register-fo
 import { oldCopy } from '#chatluong/register-frame/register-list'
 import { showDay } from '#utils/dates'
 import { faultsOf } from '#utils/documents/declared'
-import { whenSent } from '#utils/line'
+import { whenSent } from '#utils/network'
 import { changedFields } from '#utils/together/merged-members'
 import { byText, unaccented } from '#utils/text'
 import { tellError, isRefused, mayWrite } from '#chatluong/register-frame/register-readings'

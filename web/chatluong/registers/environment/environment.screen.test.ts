@@ -113,7 +113,7 @@ test('a reading taken without a network is sent later, and shown beside the one 
   const stored = () => (backend.documents.get(`${ENV_SHEETS}/s`) as unknown as EnvSheet).dongDo
   vi.stubGlobal('currentUser', { id: 'tester', role: 'admin', hoTen: 'Lan' })
   await QlclMoiTruong.loadAll()
-  await expect.poll(() => QlclMoiTruong.dsPhieu().map(({ id }) => id)).toEqual(['s']) // without a line the last test's would stay
+  await expect.poll(() => QlclMoiTruong.dsPhieu().map(({ id }) => id)).toEqual(['s']) // without a network the last test's would stay
   QlclMoiTruong.moPhieu('s')
 
   cutNetwork()

@@ -77,7 +77,7 @@ test('the receive book joins numbers that follow each other', () => {
     lot('?', { prepDate: '', factory: 'A3' }),
   ]
   const day = { receiveDate: '2026-03-07', factory: 'A1' }
-  // Two clerks, each without a line.
+  // Two clerks, each without a network.
   const deliveries = [{ ...day, id: 'd', deliveredBy: 'Ba' }, { ...day, id: 'e', deliveredBy: '', receiveBy: 'Tư' }] // prettier-ignore
   const lines = receiveBook(book, deliveries).map(({ id, gradeRows, totalLots, deliveredBy, receiveBy }) => [
     id,

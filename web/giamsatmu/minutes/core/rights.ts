@@ -77,7 +77,7 @@ export function isStale(minutes: Minutes) {
   if (!minutes?.pdfLuc) return false
   const { pdfLuc } = minutes
   const changes = Object.keys(BB_KHOI).map((block) => stampMs(blockOf(minutes, block)._luc))
-  // A time to come is from a phone whose clock was wrong in a garden without a line: no new paper would ever be later.
+  // A time to come is from a phone whose clock was wrong in a garden without a network: no new paper would ever be later.
   return (
     changes.some((at) => at > pdfLuc && at <= rightNow()) ||
     bbDanhSachKy(minutes).some(({ oKey }) => !minutes.oKy?.[oKey])

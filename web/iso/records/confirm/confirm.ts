@@ -1,7 +1,7 @@
 // People confirm a record that was filled in online: who, in which role, when, and what its data were then.
 import { html, nothing } from 'lit-html'
 import { ask, askReason } from '#components/dialog'
-import { whenSent } from '#utils/line'
+import { whenSent } from '#utils/network'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'

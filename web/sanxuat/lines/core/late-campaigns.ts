@@ -1,4 +1,4 @@
-// Trolleys of the coagulum line that were entered without a line. Its oven belongs to all machines: another one may have
+// Trolleys of the coagulum line that were entered without a network. Its oven belongs to all machines: another one may have
 // given the same number to the next trolley meanwhile, and each knew only its own trolleys when it reckoned the exits.
 import type { DryingTrolley, LineRecord } from '#records/line-records'
 import type { LateChanges } from './late-changes'

@@ -1,4 +1,4 @@
-// Trolleys that were numbered without a line: another machine may have given their numbers away meanwhile.
+// Trolleys that were numbered without a network: another machine may have given their numbers away meanwhile.
 import type { DryingTrolley, FilledTrolley, LineRecord } from '#records/line-records'
 import { filledTrolleys, recordLoads, takenTrolleys } from '#sanxuat/crumbing/core/filled-trolleys'
 import type { Renumbered } from './late-campaigns'

@@ -1,4 +1,4 @@
-// Troughs that were rolled without a line: another sheet may have them by now, and they stay there.
+// Troughs that were rolled without a network: another sheet may have them by now, and they stay there.
 import type { LineRecord, RolledTrough } from '#records/line-records'
 import { rollingsInOrder } from '#sanxuat/rolling/core/rolling-plan'
 import { rolledBy } from '#sanxuat/rolling/core/troughs'

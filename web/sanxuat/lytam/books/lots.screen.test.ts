@@ -180,7 +180,7 @@ test('a slip moves to another lot, keeps what somebody else wrote, and gives bac
     chiThi: 'CT-7',
     khachHang: 'Lộc Thành',
   })
-  // Without a line, a slip that somebody has corrected meanwhile stays.
+  // Without a network, a slip that somebody has corrected meanwhile stays.
   const line = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
   const seen = documents.get<ExportSlip>(`${EXPORT_SLIPS}/${slip!.id}`)!
   await vi.waitFor(() => expect(TabLyTam._xuat[0]!.suaLuc).toBe(seen.suaLuc))

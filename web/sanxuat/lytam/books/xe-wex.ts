@@ -34,7 +34,7 @@ import {
   where,
   type Transaction,
 } from '#utils/db'
-import { lineIsAway } from '#utils/line'
+import { networkIsAway } from '#utils/network'
 import { normCode } from '#utils/text'
 import { isOffline } from '#utils/documents/when-saved'
 
@@ -184,7 +184,7 @@ const NEEDS_LINE = 'Nạp xe từ WEX cần có mạng để đối chiếu phi�
 
 function moWex() {
   if (!mayOrRefuse('create')) return
-  if (lineIsAway()) return showToast(`${NEEDS_LINE}. Hãy nạp khi có mạng.`, 'warning')
+  if (networkIsAway()) return showToast(`${NEEDS_LINE}. Hãy nạp khi có mạng.`, 'warning')
   state.day = TabLyTam._ngay
   void load()
   moModal(`Nạp xe từ WEX — ${showDay(state.day)}`, body, { save: luuWex, saveLabel: 'Nạp xe đã chọn', size: 'xl' })
@@ -238,7 +238,7 @@ async function luuWex() {
     chosen.push(one)
   }
   if (!chosen.length) return refuse('Chưa chọn xe nào')
-  if (lineIsAway()) return refuse(`${NEEDS_LINE}. Xe đã chọn vẫn còn đây, hãy bấm lại khi có mạng`)
+  if (networkIsAway()) return refuse(`${NEEDS_LINE}. Xe đã chọn vẫn còn đây, hãy bấm lại khi có mạng`)
   const typed = typedBefore(
     chosen.map(({ entry }) => entry),
     bookRows('xe'),

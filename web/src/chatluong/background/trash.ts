@@ -1,2 +1,2 @@
-// Deleting, which every list offers, also without a line.
+// Deleting, which every list offers, also without a network.
 import '#chatluong/trash/trash'

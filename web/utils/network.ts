@@ -1,5 +1,5 @@
 // Whether the server answers. A phone among the trees shows bars where nothing passes, and the browser then waits for
-// minutes. Who waited in vain says `doubtLine()`: a small question decides, and is asked again until it has an answer.
+// minutes. Who waited in vain says `doubtNetwork()`: a small question decides, and is asked again until it has an answer.
 import { deviceText, keepOnDevice } from './device-store'
 import { isServerAway } from './server/gateway'
 import { changed, onChanged } from './news'
@@ -7,7 +7,7 @@ import { changed, onChanged } from './news'
 declare module './news' {
   interface News {
     /** The server answers again, or no longer. */
-    line: { there: boolean }
+    network: { there: boolean }
     /**
      * A copy was put back on the server since this device last asked: what the page has read may no longer hold, and what was
      * entered between these two moments is gone.
@@ -18,17 +18,17 @@ declare module './news' {
   }
 }
 
-/** False in tests and on the server, which have no line. */
-const hasLine = /^https?:$/.test(globalThis.location?.protocol ?? '')
+/** False in tests and on the server, which have no network. */
+const hasNetwork = /^https?:$/.test(globalThis.location?.protocol ?? '')
 
 let silent = false
 /** Asked in vain: nothing needs to try until the server answers again. */
-export const lineIsSilent = () => silent
+export const networkIsSilent = () => silent
 /** The same, or the browser knows of no network. */
-export const lineIsAway = () => silent || globalThis.navigator?.onLine === false
+export const networkIsAway = () => silent || globalThis.navigator?.onLine === false
 
 /**
- * Behind "sẽ gửi": when what waits on the device will go. Where the browser has a network, the line may be dead, the server
+ * Behind "sẽ gửi": when what waits on the device will go. Where the browser has a network, it may be dead, the server
  * away, or its disk full.
  */
 export const whenSent = () => (globalThis.navigator?.onLine === false ? 'khi có mạng' : 'khi máy chủ nhận được')
@@ -36,7 +36,7 @@ export const whenSent = () => (globalThis.navigator?.onLine === false ? 'khi có
 function tell(now: boolean) {
   if (silent === now) return
   silent = now
-  changed('line', { there: !now })
+  changed('network', { there: !now })
   // Whoever waits for the network waits for the server.
   if (!now) dispatchEvent(new Event('online'))
 }
@@ -44,7 +44,7 @@ function tell(now: boolean) {
 /** When the database client, too, has heard that the network is back, and when what was still under way has failed, ms. */
 const HEARD = [1000, 6000, 20_000]
 /** For what could not be read meanwhile: `again` looks each time whether that is still so. */
-export const whenLineReturns = (again: () => unknown) =>
+export const whenNetworkReturns = (again: () => unknown) =>
   globalThis.addEventListener?.('online', () => HEARD.forEach((ms) => setTimeout(again, ms)))
 
 /** The device answered in the server's place, or could not: what is shown may be old, or missing. */
@@ -77,19 +77,19 @@ async function ask(ms: number) {
 
 /** Does the server answer, but store nothing, as with a full disk? It says so with its pages. */
 export const serverStoresNothing = () =>
-  hasLine
+  hasNetwork
     ? fetch('/version.json', { cache: 'no-store' }).then(
         ({ headers }) => headers.get('x-storage') === 'closed',
         () => false,
       )
     : Promise.resolve(false)
 
-/** Longer than the slowest line needs for a few bytes, ms. */
+/** Longer than the slowest network needs for a few bytes, ms. */
 const TIMEOUT_MS = 25_000
 /** The way that a question took may be gone since: another one follows, while the first still waits. ms */
 const RETRY_MS = 12_500
 let asking: Promise<void> | undefined
-/** How long the last answer took, ms: who knows a line as slow waits longer before it counts as dead. */
+/** How long the last answer took, ms: who knows a network as slow waits longer before it counts as dead. */
 let pace = 0
 
 async function untilAnswered() {
@@ -114,10 +114,10 @@ async function untilAnswered() {
 
 /**
  * True as soon as the server has answered, false after `ms` without an answer, or where nobody can ask. Who only waits for a list
- * gives it long: once the line counts as dead, nothing more is asked for on it, and it may just be slow.
+ * gives it long: once the network counts as dead, nothing more is asked for on it, and it may just be slow.
  */
-export function doubtLine(ms = 4000): Promise<boolean> {
-  if (!hasLine || silent) return Promise.resolve(false)
+export function doubtNetwork(ms = 4000): Promise<boolean> {
+  if (!hasNetwork || silent) return Promise.resolve(false)
   const answer = (asking ??= untilAnswered())
   const late = pause(Math.max(ms, Math.min(2 * pace, TIMEOUT_MS))).then(() => {
     if (asking === answer) tell(true)
@@ -126,18 +126,21 @@ export function doubtLine(ms = 4000): Promise<boolean> {
   return Promise.race([answer.then(() => true), late])
 }
 
-/** When somebody asks whether the line is dead, and when nobody waits any longer, ms. */
+/** When somebody asks whether the network is dead, and when nobody waits any longer, ms. */
 const [DOUBT, NO_LONGER] = [6000, 60_000]
 export const noAnswerError = () => Object.assign(new Error('Máy chủ không trả lời'), { code: 'unavailable' })
 /**
- * On a dead line a request hangs for minutes, and would hold up whoever waits for it. What is stored again, because it was
- * given up here and arrived all the same, must change nothing. `mayEnd` may want a line that is known as dead.
+ * On a dead network a request hangs for minutes, and would hold up whoever waits for it. What is stored again, because it was
+ * given up here and arrived all the same, must change nothing. `mayEnd` may want a network that is known as dead.
  */
-export function whileLineHolds<Result>(asked: Promise<Result>, mayEnd = (_isDead: boolean) => true): Promise<Result> {
+export function whileNetworkHolds<Result>(
+  asked: Promise<Result>,
+  mayEnd = (_isDead: boolean) => true,
+): Promise<Result> {
   return new Promise<Result>((done, fail) => {
     const away = (isDead = silent) => mayEnd(isDead) && fail(noAnswerError())
-    const unheard = onChanged('line', ({ there }) => there || away(true))
-    const timers = [setTimeout(() => void doubtLine(), DOUBT), setTimeout(() => away(), NO_LONGER)]
+    const unheard = onChanged('network', ({ there }) => there || away(true))
+    const timers = [setTimeout(() => void doubtNetwork(), DOUBT), setTimeout(() => away(), NO_LONGER)]
     const end = () => {
       unheard()
       timers.forEach(clearTimeout)
