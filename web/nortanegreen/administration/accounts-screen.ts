@@ -27,7 +27,7 @@ const truongMatKhau: FormField[] = [
   {
     ma: 'mat_khau',
     nhan: 'Mật khẩu mới (để trống nếu giữ nguyên)',
-    matKhau: true,
+    isPassword: true,
     goiY: 'Đổi mật khẩu đăng nhập của người này ở mọi ứng dụng',
     kiemTra: (value, { mat_khau2 }) =>
       String(value).length < SHORTEST_PASSWORD
@@ -37,13 +37,13 @@ const truongMatKhau: FormField[] = [
   {
     ma: 'mat_khau2',
     nhan: 'Nhập lại mật khẩu',
-    matKhau: true,
+    isPassword: true,
     kiemTra: (value, { mat_khau }) => value !== mat_khau && 'Hai lần nhập không khớp',
   },
 ]
 
 export async function moFormNguoiDung(ctx: ScreenContext, id: string | null) {
-  const record = ctx.nguoiDungDS?.find((one) => one.id === id)
+  const record = ctx.users?.find((one) => one.id === id)
   if (id !== null && !record) return
   const saved = await forms.moForm({
     tieuDe: record ? 'Sửa tài khoản' : 'Thêm tài khoản',
@@ -112,7 +112,7 @@ export async function moFormNguoiDung(ctx: ScreenContext, id: string | null) {
 }
 
 export async function xoaNguoiDung(ctx: ScreenContext, id: string) {
-  const record = ctx.nguoiDungDS?.find((one) => one.id === id)
+  const record = ctx.users?.find((one) => one.id === id)
   if (!record) return
   const sure = await forms.xacNhan(
     'Xóa tài khoản',
@@ -174,7 +174,7 @@ const chuaBat = (ctx: ScreenContext, session: SignInState) =>
   )}`
 
 function danhSach(ctx: ScreenContext, me: CarbonAccount | null) {
-  const all = ctx.nguoiDungDS ?? []
+  const all = ctx.users ?? []
   const administrators = all.filter((one) => one.vai_tro === 'QUAN_TRI' && one.kich_hoat)
   return html`${parts.ghiChu(
     html`<b>Quản trị</b> có toàn quyền kể cả quản lý tài khoản. <b>Nhập liệu</b> sửa dữ liệu và tính toán nhưng không
@@ -205,7 +205,7 @@ function danhSach(ctx: ScreenContext, me: CarbonAccount | null) {
           lay: (one) => (one.kich_hoat ? parts.nhan('Hoạt động', 'dat') : parts.nhan('Đã khóa', 'loi')),
         },
         { nhan: 'Đăng nhập cuối', lay: (one) => html`<small>${tools.ngay(one.dang_nhap_cuoi) || '—'}</small>` },
-        parts.cotSuaXoa(ctx, moFormNguoiDung, xoaNguoiDung, (id) =>
+        parts.editColumn(ctx, moFormNguoiDung, xoaNguoiDung, (id) =>
           id === me?.id ? 'Không thể xóa tài khoản đang dùng' : '',
         ),
       ],
@@ -226,9 +226,8 @@ function danhSach(ctx: ScreenContext, me: CarbonAccount | null) {
 export const taiKhoan: Screen = {
   async nap(ctx) {
     const session = await carbonApi.phien.trangThai()
-    const nguoiDungDS =
-      session.co_tai_khoan && session.quyen.includes('quan_tri') ? await carbonApi.nguoiDung.danhSach() : []
-    Object.assign(ctx, { phien: session, nguoiDungDS })
+    const users = session.co_tai_khoan && session.quyen.includes('quan_tri') ? await carbonApi.nguoiDung.danhSach() : []
+    Object.assign(ctx, { phien: session, users })
   },
   ve(ctx) {
     const session = ctx.phien!

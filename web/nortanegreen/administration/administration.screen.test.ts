@@ -19,7 +19,7 @@ function pageWith(screen: Screen) {
     duAnId: 2025,
     veLai,
     tinhLai: vi.fn(veLai),
-    cho: (work: () => unknown) => work(),
+    whileBusy: (work: () => unknown) => work(),
   } as unknown as ScreenContext
   document.body.innerHTML = '<main id="noi-dung"></main>'
   show('noi-dung', () => screen.ve(ctx))

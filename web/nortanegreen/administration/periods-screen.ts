@@ -44,11 +44,11 @@ const STATES = { DA_THAM_TRA: 'dat', KHOA: 'tin' } as const
 
 export const quanTri: Screen = {
   async nap(ctx) {
-    const [dsDoanhNghiep, dsDuAn] = await Promise.all([carbonApi.doanhNghiep.danhSach(), carbonApi.duAn.danhSach()])
-    Object.assign(ctx, { dsDoanhNghiep, dsDuAn })
+    const [enterprises, periods] = await Promise.all([carbonApi.doanhNghiep.danhSach(), carbonApi.duAn.danhSach()])
+    Object.assign(ctx, { enterprises, periods })
   },
   ve(ctx) {
-    const { dsDoanhNghiep = [], dsDuAn = [] } = ctx
+    const { enterprises = [], periods = [] } = ctx
     const action = (label: string, press: () => unknown, how: ButtonOptions & { quanTri?: boolean } = {}) => {
       const disabled = !!how.quanTri && !ctx.coQuyen('quan_tri')
       return button(label, press, { look: 'btn btn-link', disabled, title: disabled ? REFUSALS.quan_tri : '', ...how })
@@ -75,11 +75,11 @@ export const quanTri: Screen = {
               )}`,
           },
         ],
-        dsDoanhNghiep,
+        enterprises,
         { cuon: false, trongText: 'Chưa có doanh nghiệp nào.' },
       ),
       {
-        phu: `${dsDoanhNghiep.length} đơn vị`,
+        phu: `${enterprises.length} đơn vị`,
         khit: true,
         hanhDong: action('Thêm doanh nghiệp', () => void suaDoanhNghiep(ctx), {
           look: 'btn btn-sm btn-primary',
@@ -98,7 +98,7 @@ export const quanTri: Screen = {
           },
           {
             nhan: 'Doanh nghiệp',
-            lay: (one) => dsDoanhNghiep.find(({ id }) => id === one.doanh_nghiep_id)?.ten || '—',
+            lay: (one) => enterprises.find(({ id }) => id === one.doanh_nghiep_id)?.ten || '—',
           },
           { nhan: 'Tên nghiên cứu', lay: (one) => one.ten },
           { nhan: 'Kỳ dữ liệu', lay: (one) => one.ky_du_lieu || '—' },
@@ -124,10 +124,10 @@ export const quanTri: Screen = {
               })}`,
           },
         ],
-        dsDuAn,
+        periods,
         { cuon: false, trongText: 'Chưa có kỳ báo cáo nào.' },
       ),
-      { phu: `${dsDuAn.length} kỳ`, khit: true },
+      { phu: `${periods.length} kỳ`, khit: true },
     )}`
   },
 }

@@ -25,7 +25,7 @@ async function luu(
 }
 
 async function moFormMoDun(ctx: ScreenContext, id?: number) {
-  const record = ctx.moDun?.find((one) => one.id === id)
+  const record = ctx.boundaryModules?.find((one) => one.id === id)
   const saved = await forms.moForm({
     tieuDe: record ? 'Sửa mô-đun ranh giới' : 'Thêm mô-đun ranh giới',
     phu: record?.ma,
@@ -55,7 +55,12 @@ async function moFormMoDun(ctx: ScreenContext, id?: number) {
         giaTri: record?.ap_dung,
         goiY: 'Ví dụ: cả 7 sản phẩm, hoặc chỉ Zudor AD',
       },
-      { ma: 'thu_tu', nhan: 'Thứ tự hiển thị', kieu: 'number', giaTri: record?.thu_tu ?? ctx.moDun?.length ?? 0 },
+      {
+        ma: 'thu_tu',
+        nhan: 'Thứ tự hiển thị',
+        kieu: 'number',
+        giaTri: record?.thu_tu ?? ctx.boundaryModules?.length ?? 0,
+      },
     ],
     luu: (values) => luu(ctx, 'mo_dun', record, { ...values, bao_gom: values.bao_gom === '1' ? 1 : 0 }),
   })
@@ -63,7 +68,7 @@ async function moFormMoDun(ctx: ScreenContext, id?: number) {
 }
 
 async function moFormCongDoan(ctx: ScreenContext, id?: number) {
-  const record = ctx.congDoan?.find((one) => one.id === id)
+  const record = ctx.stages?.find((one) => one.id === id)
   const saved = await forms.moForm({
     tieuDe: record ? 'Sửa công đoạn' : 'Thêm công đoạn',
     phu: record?.ten,
@@ -74,7 +79,7 @@ async function moFormCongDoan(ctx: ScreenContext, id?: number) {
         nhan: 'Bước số',
         kieu: 'number',
         batBuoc: true,
-        giaTri: record?.buoc ?? (ctx.congDoan?.length ?? 0) + 1,
+        giaTri: record?.buoc ?? (ctx.stages?.length ?? 0) + 1,
       },
       { ma: 'ten', nhan: 'Tên công đoạn', batBuoc: true, giaTri: record?.ten },
       { ma: 'dau_vao', nhan: 'Đầu vào chính', rongHet: true, giaTri: record?.dau_vao },
@@ -171,12 +176,12 @@ const them = (id: string, label: string, press: () => unknown) =>
 
 export const mucTieu: Screen = {
   async nap(ctx) {
-    const [moDun, congDoan] = await Promise.all([
+    const [boundaryModules, stages] = await Promise.all([
       carbonApi.danhMuc.moDun(ctx.duAnId!),
       carbonApi.danhMuc.congDoan(ctx.duAnId!),
-      ctx.taiManHinh(SCREENS.quanTri),
+      ctx.loadScreen(SCREENS.quanTri),
     ])
-    Object.assign(ctx, { moDun, congDoan })
+    Object.assign(ctx, { boundaryModules, stages })
   },
   ve: (ctx) =>
     html`${thongTinKy(ctx)}
@@ -207,7 +212,7 @@ export const mucTieu: Screen = {
               ),
           },
         ],
-        ctx.moDun,
+        ctx.boundaryModules,
         { cuon: false, trongText: 'Chưa khai báo mô-đun nào.' },
       ),
       {
@@ -239,7 +244,7 @@ export const mucTieu: Screen = {
               ),
           },
         ],
-        ctx.congDoan,
+        ctx.stages,
         { cuon: false, trongText: 'Chưa khai báo công đoạn nào.' },
       ),
       { khit: true, hanhDong: them('them-cd', 'Thêm công đoạn', () => void moFormCongDoan(ctx)) },

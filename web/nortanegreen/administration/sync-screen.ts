@@ -14,51 +14,52 @@ import { tools } from '#nortanegreen/ui/tools'
 import { publish } from '#utils/modules'
 
 /** What the last push, pull or sign-in came to. */
-const bao = { ketQua: null as unknown, loi: '', dangVao: false }
-function baoKetQua(content: unknown) {
-  bao.ketQua = content
+const outcome = { result: null as unknown, problem: '', isSigningIn: false }
+function showResult(content: unknown) {
+  outcome.result = content
   redraw()
 }
-const that = (what: string, error: unknown) => {
+const showFailure = (what: string, error: unknown) => {
   console.error(error)
-  baoKetQua(parts.ghiChu(html`<b>${what}</b> ${reasonOf(error)}`, 'loi'))
+  showResult(parts.ghiChu(html`<b>${what}</b> ${reasonOf(error)}`, 'loi'))
 }
-const dat = (content: unknown) => html`<div class="alert alert-success">${content}</div>`
-const demLech = ({ them, sua, xoa }: SyncDifference) =>
+const success = (content: unknown) => html`<div class="alert alert-success">${content}</div>`
+const countDifferences = ({ them, sua, xoa }: SyncDifference) =>
   `${tools.so(them)} thêm, ${tools.so(sua)} sửa, ${tools.so(xoa)} xóa`
 
 async function dangNhap(ctx: ScreenContext) {
   const [email, password] = [typed('db-email'), document.querySelector<HTMLInputElement>('#db-mk')?.value ?? '']
-  bao.loi = email && password ? '' : 'Nhập đủ email và mật khẩu'
-  if (bao.loi || bao.dangVao) return redraw()
-  bao.dangVao = true
+  outcome.problem = email && password ? '' : 'Nhập đủ email và mật khẩu'
+  if (outcome.problem || outcome.isSigningIn) return redraw()
+  outcome.isSigningIn = true
   redraw()
   try {
     await carbonApi.dongBo!.dangNhap(email, password)
     await ctx.veLai()
   } catch (error) {
-    bao.loi = reasonOf(error)
+    outcome.problem = reasonOf(error)
   }
-  bao.dangVao = false
+  outcome.isSigningIn = false
   redraw()
 }
 
 async function dayLen(ctx: ScreenContext, ep = false): Promise<void> {
-  const lech = ctx.dongBoLech
-  if (!ep && lech?.co_lech) {
-    const person = lech.nguoi_sua_cuoi ? html` (người sửa cuối: <b>${lech.nguoi_sua_cuoi}</b>)` : nothing
+  const differences = ctx.syncDifferences
+  if (!ep && differences?.co_lech) {
+    const person = differences.nguoi_sua_cuoi ? html` (người sửa cuối: <b>${differences.nguoi_sua_cuoi}</b>)` : nothing
     ep = await forms.xacNhan(
       'Đẩy lên NortaneGreen',
-      html`Bản trên NortaneGreen đang khác bản trên máy này: <b>${demLech(lech)}</b>${person}.<br /><br />Đẩy lên sẽ
-        <b>ghi đè</b> những thay đổi đó. Nếu chưa xem qua thì nên Kéo về trước để đối chiếu.`,
+      html`Bản trên NortaneGreen đang khác bản trên máy này:
+        <b>${countDifferences(differences)}</b>${person}.<br /><br />Đẩy lên sẽ <b>ghi đè</b> những thay đổi đó. Nếu
+        chưa xem qua thì nên Kéo về trước để đối chiếu.`,
       { nhanDongY: 'Vẫn đẩy lên và ghi đè', nguyHiem: true },
     )
     if (!ep) return
   }
   try {
-    const { da_day, so_ban_ghi, xung_dot } = await ctx.cho(() => carbonApi.dongBo!.dayLen(ctx.duAnId!, { ep }))
+    const { da_day, so_ban_ghi, xung_dot } = await ctx.whileBusy(() => carbonApi.dongBo!.dayLen(ctx.duAnId!, { ep }))
     if (!da_day)
-      return baoKetQua(
+      return showResult(
         parts.ghiChu(
           html`<b>Chưa đẩy lên.</b> ${xung_dot?.ly_do}<br />${xung_dot?.huong_dan}
             <button type="button" class="btn btn-sm btn-outline-danger" @click=${() => void dayLen(ctx, true)}>
@@ -68,33 +69,36 @@ async function dayLen(ctx: ScreenContext, ep = false): Promise<void> {
         ),
       )
     await ctx.veLai()
-    baoKetQua(
-      dat(html`<b>Đã đẩy lên NortaneGreen</b> ${tools.so(so_ban_ghi)} bản ghi. Cả đội mở NortaneGreen là thấy ngay.`),
+    showResult(
+      success(
+        html`<b>Đã đẩy lên NortaneGreen</b> ${tools.so(so_ban_ghi)} bản ghi. Cả đội mở NortaneGreen là thấy ngay.`,
+      ),
     )
   } catch (error) {
-    that('Đẩy lên thất bại:', error)
+    showFailure('Đẩy lên thất bại:', error)
   }
 }
 
 async function keoVe(ctx: ScreenContext) {
-  const lech = ctx.dongBoLech
+  const differences = ctx.syncDifferences
   const sure = await forms.xacNhan(
     'Kéo về máy này',
-    html`Số liệu kỳ này trên máy sẽ bị ${lech?.co_lech ? html`<b>thay hết</b>` : 'thay hết'} bằng bản trên
-      NortaneGreen${lech?.co_lech ? `: ${demLech(lech)}` : ''}.<br /><br />Thay đổi chưa đẩy lên của bạn sẽ mất.`,
+    html`Số liệu kỳ này trên máy sẽ bị ${differences?.co_lech ? html`<b>thay hết</b>` : 'thay hết'} bằng bản trên
+      NortaneGreen${differences?.co_lech ? `: ${countDifferences(differences)}` : ''}.<br /><br />Thay đổi chưa đẩy lên
+      của bạn sẽ mất.`,
     { nhanDongY: 'Kéo về và thay hết', nguyHiem: true },
   )
   if (!sure) return
   try {
-    const { so_ban_ghi } = await ctx.cho(() => carbonApi.dongBo!.keoVe(ctx.duAnId!))
+    const { so_ban_ghi } = await ctx.whileBusy(() => carbonApi.dongBo!.keoVe(ctx.duAnId!))
     await ctx.tinhLai(false) // draws the screen, too
-    baoKetQua(
-      dat(
+    showResult(
+      success(
         html`<b>Đã kéo về</b> ${tools.so(so_ban_ghi)} bản ghi từ NortaneGreen. Kết quả CFP đã tính lại theo số liệu mới.`,
       ),
     )
   } catch (error) {
-    that('Kéo về thất bại:', error)
+    showFailure('Kéo về thất bại:', error)
   }
 }
 
@@ -103,16 +107,16 @@ async function dangXuat(ctx: ScreenContext) {
     await carbonApi.dongBo!.dangXuat()
     await ctx.veLai()
   } catch (error) {
-    that('Đăng xuất thất bại:', error)
+    showFailure('Đăng xuất thất bại:', error)
   }
 }
 
 const moWeb = (address: string) => (event: Event) => {
   event.preventDefault()
-  carbonApi.tep.moThuMuc(address).catch((error: unknown) => that('Không mở được:', error))
+  carbonApi.tep.moThuMuc(address).catch((error: unknown) => showFailure('Không mở được:', error))
 }
 
-const cuaVao = (ctx: ScreenContext) =>
+const signInForm = (ctx: ScreenContext) =>
   parts.the(
     'Đăng nhập NortaneGreen',
     html`<div class="row g-3">
@@ -133,24 +137,24 @@ const cuaVao = (ctx: ScreenContext) =>
         ${button('Đăng nhập', () => void dangNhap(ctx), {
           look: 'btn btn-primary',
           id: 'db-vao',
-          disabled: bao.dangVao,
+          disabled: outcome.isSigningIn,
         })}
-        <span class="text-danger" id="db-loi" role="alert">${bao.loi}</span>
+        <span class="text-danger" id="db-loi" role="alert">${outcome.problem}</span>
       </span>
     </div>`,
   )
 
-function trao(ctx: ScreenContext) {
-  const { dongBoLech: lech, dongBoLoi: loi, dongBoTrangThai: state } = ctx
+function exchange(ctx: ScreenContext) {
+  const { syncDifferences: differences, syncProblem, syncState: state } = ctx
   return parts.the(
     'Kỳ báo cáo đang mở',
     html`${
-        loi
-          ? parts.ghiChu(html`<b>Chưa so sánh được hai bản:</b> ${loi}`, 'loi')
+        syncProblem
+          ? parts.ghiChu(html`<b>Chưa so sánh được hai bản:</b> ${syncProblem}`, 'loi')
           : html`<p>
               ${
-                lech?.co_lech
-                  ? html`Bản trên NortaneGreen đang khác bản trên máy này: <b>${demLech(lech)}</b>.`
+                differences?.co_lech
+                  ? html`Bản trên NortaneGreen đang khác bản trên máy này: <b>${countDifferences(differences)}</b>.`
                   : 'Bản trên NortaneGreen giống bản trên máy này.'
               }
             </p>`
@@ -176,18 +180,18 @@ function trao(ctx: ScreenContext) {
 export const dongBo: Screen = {
   async nap(ctx) {
     const state = await carbonApi.dongBo!.trangThai(ctx.duAnId!)
-    Object.assign(ctx, { dongBoTrangThai: state, dongBoLech: null, dongBoLoi: null })
-    Object.assign(bao, { ketQua: null, loi: '' })
+    Object.assign(ctx, { syncState: state, syncDifferences: null, syncProblem: null })
+    Object.assign(outcome, { result: null, problem: '' })
     if (!state.da_dang_nhap) return
     try {
-      ctx.dongBoLech = await carbonApi.dongBo!.soLech(ctx.duAnId!)
+      ctx.syncDifferences = await carbonApi.dongBo!.soLech(ctx.duAnId!)
     } catch (error) {
-      ctx.dongBoLoi = reasonOf(error)
+      ctx.syncProblem = reasonOf(error)
     }
   },
   ve: (ctx) =>
-    html`${ctx.dongBoTrangThai?.da_dang_nhap ? trao(ctx) : cuaVao(ctx)}
-      <div id="db-ket-qua">${bao.ketQua}</div>`,
+    html`${ctx.syncState?.da_dang_nhap ? exchange(ctx) : signInForm(ctx)}
+      <div id="db-ket-qua">${outcome.result}</div>`,
 }
 
 publish({ MH_DB: { dongBo } })

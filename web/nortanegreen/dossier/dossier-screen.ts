@@ -42,7 +42,7 @@ async function xuat(ctx: ScreenContext, work: (period: number, target: string) =
   if (!target) return
   bao.ketQua = null
   try {
-    await ctx.cho(() => work(ctx.duAnId!, target))
+    await ctx.whileBusy(() => work(ctx.duAnId!, target))
   } catch (error) {
     console.error(error)
     baoLoi(`Xuất thất bại: ${reasonOf(error)}`)
@@ -102,11 +102,11 @@ const muc = (title: string, body: unknown) => html`<div class="col-md-6">${parts
 
 export const xuatHoSo: Screen = {
   async nap(ctx) {
-    ctx.sanPhamDS = await carbonApi.danhMuc.sanPham(ctx.duAnId!)
+    ctx.products = await carbonApi.danhMuc.sanPham(ctx.duAnId!)
     if (bao.ky !== ctx.duAnId) Object.assign(bao, { ketQua: null, ky: ctx.duAnId })
   },
   ve(ctx) {
-    const products = ctx.sanPhamDS ?? []
+    const products = ctx.products ?? []
     return html`${parts.the(
         'Bộ hồ sơ thẩm tra',
         html`<p>

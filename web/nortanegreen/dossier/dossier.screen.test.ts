@@ -8,7 +8,7 @@ import { bangChung } from './evidence-screen'
 
 const text = (selector: string) => document.querySelector(selector)?.textContent.replace(/\s+/g, ' ').trim()
 const context = (fields: object) =>
-  ({ duAnId: 2025, lciDS: [], cho: (work: () => unknown) => work(), ...fields }) as unknown as ScreenContext
+  ({ duAnId: 2025, lciDS: [], whileBusy: (work: () => unknown) => work(), ...fields }) as unknown as ScreenContext
 function pageWith(screen: Screen, ctx: ScreenContext) {
   show('noi-dung', () => screen.ve(ctx))
 }
@@ -32,13 +32,13 @@ test('what rests on an evidence code goes by the exact code; problems name three
   pageWith(
     bangChung,
     context({
-      bangChungDS: [
+      evidence: [
         { id: 1, ma: 'BC-1' },
         { id: 2, ma: 'bc-1' },
       ],
       lciDS: [{ evidence_id: 'BC-1' }, { evidence_id: 'BC-1' }],
       ketQua: { vet_kiem_toan: trail },
-      toanVen: { tong: 9, mat_tep: files, sai_bam: [] },
+      fileCheck: { tong: 9, mat_tep: files, sai_bam: [] },
     }),
   )
   expect(text('.alert-danger')).toBe(

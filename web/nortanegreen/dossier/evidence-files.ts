@@ -60,12 +60,12 @@ function motTep(ctx: ScreenContext, file: AttachedFile, detach: (file: AttachedF
 }
 
 export async function moQuanLyTep(ctx: ScreenContext, id: number) {
-  const record = ctx.bangChungDS?.find((one) => one.id === id)
+  const record = ctx.evidence?.find((one) => one.id === id)
   const period = ctx.duAnId!
   if (!record) return
   let files: AttachedFile[]
   try {
-    files = await ctx.cho(() => carbonApi.dinhKem.danhSach(period, id))
+    files = await ctx.whileBusy(() => carbonApi.dinhKem.danhSach(period, id))
   } catch (error) {
     return baoLoi(error)
   }
@@ -152,7 +152,7 @@ const DA_SUA = html`<b>Nội dung tệp khác với lúc đính kèm.</b> Mã b�
 async function xemTruocTep(ctx: ScreenContext, id: number) {
   let found: FilePreview
   try {
-    found = await ctx.cho(() => carbonApi.dinhKem.xemTruoc(id))
+    found = await ctx.whileBusy(() => carbonApi.dinhKem.xemTruoc(id))
   } catch (error) {
     return baoLoi(error)
   }

@@ -12,7 +12,7 @@ import { coTep, moQuanLyTep } from './evidence-files'
 const LOAI = ['Hóa đơn', 'Phiếu xuất kho', 'Sổ vận hành', 'COA', 'SDS', 'Báo cáo kỹ thuật', 'Hợp đồng', 'Biên bản']
 
 export async function moFormBangChung(ctx: ScreenContext, id: number | null) {
-  const record = ctx.bangChungDS?.find((one) => one.id === id)
+  const record = ctx.evidence?.find((one) => one.id === id)
   const owner = { du_an_id: ctx.duAnId }
   const saved = await forms.moForm({
     tieuDe: record ? 'Sửa bằng chứng' : 'Thêm bằng chứng',
@@ -35,7 +35,7 @@ export async function moFormBangChung(ctx: ScreenContext, id: number | null) {
     async luu(values) {
       if (!record) return carbonApi.ghi.them('bang_chung', values, owner)
       // Lines name their evidence by its code, and keep the former one.
-      const isLast = values.ma !== record.ma && ctx.bangChungDS?.filter(({ ma }) => ma === record.ma).length === 1
+      const isLast = values.ma !== record.ma && ctx.evidence?.filter(({ ma }) => ma === record.ma).length === 1
       const left = isLast
         ? (await carbonApi.danhMuc.lci(ctx.duAnId!)).filter((one) => one.evidence_id === record.ma)
         : []
@@ -53,7 +53,7 @@ const cacTen = (files: readonly { ten_goc: string }[]) =>
     .map(({ ten_goc }) => ten_goc)
     .join(', ')}${files.length > 3 ? '…' : ''}`
 
-function canhBao({ mat_tep, sai_bam }: NonNullable<ScreenContext['toanVen']>) {
+function canhBao({ mat_tep, sai_bam }: NonNullable<ScreenContext['fileCheck']>) {
   const told = [
     mat_tep.length && `${mat_tep.length} tệp không còn trong kho (${cacTen(mat_tep)}). `,
     sai_bam.length && `${sai_bam.length} tệp có nội dung khác với lúc đính kèm (${cacTen(sai_bam)}). `,
@@ -82,16 +82,16 @@ function theoMa<Item>(
 export const bangChung: Screen = {
   async nap(ctx) {
     const id = ctx.duAnId!
-    const [bangChungDS, demTep, toanVen, lciDS] = await Promise.all([
+    const [evidence, fileCounts, fileCheck, lciDS] = await Promise.all([
       carbonApi.danhMuc.bangChung(id),
       carbonApi.dinhKem.dem(id),
       carbonApi.dinhKem.kiemTra(id),
       ctx.lciDS.length ? ctx.lciDS : carbonApi.danhMuc.lci(id),
     ])
-    Object.assign(ctx, { bangChungDS, demTep, toanVen, lciDS })
+    Object.assign(ctx, { evidence, fileCounts, fileCheck, lciDS })
   },
   ve(ctx) {
-    const { bangChungDS = [], demTep = {}, toanVen = { tong: 0, mat_tep: [], sai_bam: [] } } = ctx
+    const { evidence = [], fileCounts = {}, fileCheck = { tong: 0, mat_tep: [], sai_bam: [] } } = ctx
     const lines = theoMa(
       ctx.lciDS,
       (line) => line.evidence_id,
@@ -102,23 +102,23 @@ export const bangChung: Screen = {
       (entry) => entry.evidence_id,
       (entry) => entry.phat_thai,
     )
-    const problems = toanVen.mat_tep.length + toanVen.sai_bam.length
+    const problems = fileCheck.mat_tep.length + fileCheck.sai_bam.length
     return html`${parts.ghiChu(
       html`Mỗi mã bằng chứng phải truy về được chứng từ gốc: hóa đơn, phiếu xuất kho, sổ vận hành, COA/SDS hoặc báo cáo
         kỹ thuật. Tệp đính kèm được <b>sao chép</b> vào kho cạnh cơ sở dữ liệu và lưu mã băm SHA-256, nên hồ sơ tự chứa
         và chứng minh được chứng từ không bị thay đổi sau khi đính kèm.`,
     )}
-    ${problems ? canhBao(toanVen) : ''}
-    ${parts.hangSo(
-      parts.oSo('Mã bằng chứng', bangChungDS.length, { chuThich: 'Mỗi mã truy về một bộ chứng từ gốc' }),
-      parts.oSo('Đã đính kèm tệp', `${Object.keys(demTep).length}/${bangChungDS.length}`, {
+    ${problems ? canhBao(fileCheck) : ''}
+    ${parts.tileRow(
+      parts.oSo('Mã bằng chứng', evidence.length, { chuThich: 'Mỗi mã truy về một bộ chứng từ gốc' }),
+      parts.oSo('Đã đính kèm tệp', `${Object.keys(fileCounts).length}/${evidence.length}`, {
         chuThich: 'Phần còn lại chỉ có mô tả nguồn',
       }),
-      parts.oSo('Tổng số tệp', toanVen.tong, { chuThich: 'Lưu trong kho cạnh tệp cơ sở dữ liệu' }),
+      parts.oSo('Tổng số tệp', fileCheck.tong, { chuThich: 'Lưu trong kho cạnh tệp cơ sở dữ liệu' }),
       problems
         ? parts.oSo('Toàn vẹn', `${problems} vấn đề`, {
             mau: 'loi',
-            chuThich: `${toanVen.mat_tep.length} tệp mất, ${toanVen.sai_bam.length} tệp bị sửa`,
+            chuThich: `${fileCheck.mat_tep.length} tệp mất, ${fileCheck.sai_bam.length} tệp bị sửa`,
           })
         : parts.oSo('Toàn vẹn', 'Nguyên vẹn', { mau: 'dat', chuThich: 'Mã băm khớp toàn bộ' }),
     )}
@@ -144,7 +144,7 @@ export const bangChung: Screen = {
           {
             nhan: 'Tệp đính kèm',
             lay({ id }) {
-              const files = demTep[id]
+              const files = fileCounts[id]
               return files
                 ? parts.nhan(`${files.so_tep} tệp · ${coTep(files.tong_kich_thuoc)}`, 'dat')
                 : html`<span class="text-secondary">chưa có</span>`
@@ -159,11 +159,11 @@ export const bangChung: Screen = {
             ],
           },
         ],
-        bangChungDS,
+        evidence,
         { cuon: false, trongText: 'Chưa có mã bằng chứng nào.' },
       ),
       {
-        phu: `${bangChungDS.length} mã`,
+        phu: `${evidence.length} mã`,
         khit: true,
         hanhDong: button('Thêm bằng chứng', () => void moFormBangChung(ctx, null), {
           look: 'btn btn-sm btn-primary',

@@ -167,11 +167,11 @@ const veBang = (grid: EntryGrid) =>
 const ten = ({ ten, uid }: TemplatePresence) => ten || uid
 
 export async function moNhapSoLieu(ctx: ScreenContext, id: number) {
-  const template = ctx.bieuMauDS?.find((one) => one.id === id)
+  const template = ctx.templates?.find((one) => one.id === id)
   if (!template) return
   let lines: ListedLine[]
   try {
-    lines = await ctx.cho(() => carbonApi.bieuMau.dong(id))
+    lines = await ctx.whileBusy(() => carbonApi.bieuMau.dong(id))
   } catch (error) {
     return showToast(reasonOf(error), 'error')
   }
@@ -270,7 +270,7 @@ export async function moNhapSoLieu(ctx: ScreenContext, id: number) {
           ><span class="form-label">Ghi chú cho lần nhập này</span
           ><input class="form-control" id="bm-ghi-chu" autocomplete="off"
         /></label>`,
-    chan: () =>
+    footer: () =>
       html`<span id="bm-tom-tat" class="fw-semibold">${capNhatTomTat()}</span
         ><span id="bm-nguoi-khac" class="text-secondary"
           >${others.length ? `👥 Đang cùng nhập: ${others.map(ten).join(', ')}` : nothing}</span

@@ -11,7 +11,7 @@ const element = <Kind extends HTMLElement = HTMLElement>(selector: string) => do
 const ctx = (more: object) =>
   ({
     duAnId: 2025,
-    cho: (work: () => unknown) => work(),
+    whileBusy: (work: () => unknown) => work(),
     veLai: vi.fn(),
     tinhLai: vi.fn(async () => {}),
     ...more,
@@ -22,7 +22,7 @@ test('a template is written from its preview; what somebody else changed meanwhi
   const ghi = vi.fn(async () => ({ da_ghi: 1, bo_qua: 0, chi_tiet: [], xung_dot: [2] }))
   const left = vi.fn()
   Object.assign(carbonApi, { bieuMau: { dong: async () => lines, ghi, coMat: () => left } })
-  const page = ctx({ bieuMauDS: [{ id: 5, ma: 'BM-5', ten: 'Phân bón' }] })
+  const page = ctx({ templates: [{ id: 5, ma: 'BM-5', ten: 'Phân bón' }] })
   const type = (id: number, value: string) => {
     const cell = element<HTMLInputElement>(`[data-dong="${id}"]`)
     cell.value = value

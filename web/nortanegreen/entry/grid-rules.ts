@@ -34,7 +34,7 @@ export function bangNhau(one: unknown, other: unknown) {
 }
 
 const reference = (line: ListedLine) => line.so_luong ?? null
-const asText = (amount: Amount) => (amount === null ? null : tools.chuSo(amount))
+const asText = (amount: Amount) => (amount === null ? null : tools.amountText(amount))
 
 /** `before`: the grid as it was left without writing. What was typed stands in it again, and is compared anew. */
 export function openGrid(lines: readonly ListedLine[], before?: EntryGrid): EntryGrid {

@@ -72,7 +72,7 @@ async function chonTep(ctx: ScreenContext) {
   if (!file) return
   loi.doc = ''
   try {
-    const cauTruc = await ctx.cho(() => carbonApi.nhap.docCauTruc(file))
+    const cauTruc = await ctx.whileBusy(() => carbonApi.nhap.docCauTruc(file))
     ctx.nhap = { tep: file, cauTruc, sheetChon: cauTruc.sheet[0]?.ten, phanTich: null }
     loi.phanTich = ''
     ketQuaGhi = null
@@ -86,7 +86,7 @@ async function phanTich(ctx: ScreenContext, imported: NhapExcel, sheet: ImportSh
   const lop = (imported.lop = typed('chon-lop'))
   imported.nguonImport = (typed('nguon-import') || tenNguon(ctx, imported, sheet)).normalize('NFC')
   try {
-    imported.phanTich = await ctx.cho(() =>
+    imported.phanTich = await ctx.whileBusy(() =>
       carbonApi.nhap.phanTich(imported.tep, {
         sheet: sheet.ten,
         dong_tieu_de: sheet.dong_tieu_de,
@@ -119,7 +119,7 @@ async function ghi(ctx: ScreenContext, { phanTich, nguonImport }: NhapExcel) {
   const thay_the = (document.getElementById('thay-the') as HTMLInputElement).checked
   const ky = ctx.duAnId
   try {
-    const report = await ctx.cho(() =>
+    const report = await ctx.whileBusy(() =>
       carbonApi.nhap.ghi(ky!, phanTich!.dong, { nguon_import: nguonImport!, thay_the, nguoi: 'app' }),
     )
     const { dia_diem_moi: sites, san_pham_thieu: missing } = report
@@ -274,7 +274,7 @@ function veBuoc3(ctx: ScreenContext, imported: NhapExcel, { tom_tat, loi, dong }
   const replaced = ketQuaGhi?.xong ? 0 : (ctx.daNhap?.get(imported.nguonImport ?? '') ?? 0)
   return parts.the(
     'Bước 3 — Kết quả phân tích',
-    html`${parts.hangSo(
+    html`${parts.tileRow(
         parts.oSo('Dòng hợp lệ', tools.so(tom_tat.so_dong_hop_le), { mau: 'dat' }),
         parts.oSo('Dòng lỗi', tools.so(tom_tat.so_dong_loi), { mau: tom_tat.so_dong_loi ? 'loi' : '' }),
         parts.oSo('Cảnh báo', tools.so(tom_tat.so_canh_bao), { mau: tom_tat.so_canh_bao ? 'canh-bao' : '' }),

@@ -18,7 +18,7 @@ import { moNhapSoLieu } from './entry-grid'
 const NHAN_TAN_SUAT: Record<string, string> = { THANG: 'Tháng', QUY: 'Quý', NAM: 'Năm' }
 
 export async function moFormBieuMau(ctx: ScreenContext, id?: number) {
-  const template = ctx.bieuMauDS?.find((one) => one.id === id)
+  const template = ctx.templates?.find((one) => one.id === id)
   const period = ctx.duAnId!
   let groups: string[]
   try {
@@ -83,7 +83,7 @@ export async function moFormBieuMau(ctx: ScreenContext, id?: number) {
         ma: 'thu_tu',
         nhan: 'Thứ tự hiển thị',
         kieu: 'number',
-        giaTri: template ? template.thu_tu : (ctx.bieuMauDS?.length ?? 0),
+        giaTri: template ? template.thu_tu : (ctx.templates?.length ?? 0),
       },
     ],
     async luu(values) {
@@ -109,7 +109,7 @@ export async function moFormBieuMau(ctx: ScreenContext, id?: number) {
 
 async function napChuan(ctx: ScreenContext) {
   try {
-    const { da_them } = await ctx.cho(() => carbonApi.bieuMau.napChuan(ctx.duAnId!))
+    const { da_them } = await ctx.whileBusy(() => carbonApi.bieuMau.napChuan(ctx.duAnId!))
     showToast(da_them ? `Đã thêm ${da_them} biểu mẫu.` : 'Kỳ này đã có đủ bộ biểu mẫu chuẩn.', 'success')
   } catch (error) {
     showToast(reasonOf(error), 'error')
@@ -125,10 +125,10 @@ const tienDo = (one: TemplateSummary) =>
 
 export const bieuMau: Screen = {
   async nap(ctx) {
-    ctx.bieuMauDS = await carbonApi.bieuMau.danhSach(ctx.duAnId!)
+    ctx.templates = await carbonApi.bieuMau.danhSach(ctx.duAnId!)
   },
   ve(ctx) {
-    const templates = ctx.bieuMauDS ?? []
+    const templates = ctx.templates ?? []
     return parts.the(
       'Biểu mẫu thu thập số liệu',
       parts.bang(

@@ -127,7 +127,7 @@ const add = <Row>(rows: Row[], row: Row, label: string) =>
   </button>`
 
 export async function moFormDanXuat(ctx: ScreenContext, id: number | null) {
-  const record = ctx.heSoDanXuatDS?.find((one) => one.id === id)
+  const record = ctx.derivedFactors?.find((one) => one.id === id)
   if (id !== null && !record) return
   const owner = { du_an_id: ctx.duAnId }
   const parts: Component[] = (record?.thanh_phan ?? []).map((one) => ({ ...one }))
@@ -224,7 +224,7 @@ export async function moFormDanXuat(ctx: ScreenContext, id: number | null) {
 }
 
 async function xoaDanXuat(ctx: ScreenContext, id: number) {
-  const record = ctx.heSoDanXuatDS?.find((one) => one.id === id)
+  const record = ctx.derivedFactors?.find((one) => one.id === id)
   if (!record) return
   const question = {
     tieuDe: 'Xóa hồ sơ hệ số dẫn xuất',
@@ -241,7 +241,7 @@ async function xoaDanXuat(ctx: ScreenContext, id: number) {
 }
 
 export function veHeSoDanXuat(ctx: ScreenContext) {
-  const records = ctx.heSoDanXuatDS ?? []
+  const records = ctx.derivedFactors ?? []
   return parts.the(
     'Hệ số dẫn xuất',
     html`<p class="text-secondary px-3 pt-2 mb-2">
@@ -265,7 +265,7 @@ export function veHeSoDanXuat(ctx: ScreenContext) {
                   lay: (one) =>
                     one.diem_dqi ? tools.so(one.diem_dqi, 1) : html`<span class="text-secondary">—</span>`,
                 },
-                parts.cotSuaXoa(ctx, moFormDanXuat, xoaDanXuat),
+                parts.editColumn(ctx, moFormDanXuat, xoaDanXuat),
               ],
               records,
               { cuon: false },

@@ -108,21 +108,21 @@ const groups = (library: readonly Factor[], factor?: Factor): FieldGroup[] => [
 ]
 
 export async function moFormEF(ctx: ScreenContext, id: number | null) {
-  const factor = ctx.heSoDS?.find((one) => one.id === id)
+  const factor = ctx.factors?.find((one) => one.id === id)
   if (id !== null && !factor) return
   const enterprise = ctx.duAn?.doanh_nghiep_id
   // Two values for one code and unit leave open which is meant, and take all its lines out of the footprint.
   const twin = ({ ma, don_vi, gia_tri }: Record<string, unknown>) =>
     gia_tri != null &&
     !(factor && factor.gia_tri === gia_tri && meansSame(factor, { ma, don_vi })) &&
-    ctx.heSoDS?.some(
+    ctx.factors?.some(
       (one) => one.id !== id && one.gia_tri != null && one.gia_tri !== gia_tri && meansSame(one, { ma, don_vi }),
     )
   const form = {}
   /** Lines find their factor by code and unit: kilowatt hours with a factor for megawatt hours count for nothing. */
   async function askForLines(values: Record<string, unknown>) {
     if (!factor || meansSame(factor, values)) return
-    if (ctx.heSoDS?.some((one) => one.id !== id && one.gia_tri != null && meansSame(one, factor))) return
+    if (ctx.factors?.some((one) => one.id !== id && one.gia_tri != null && meansSame(one, factor))) return
     const lines = await carbonApi.danhMuc.lci(ctx.duAnId!)
     const count = lines.filter(({ ef_code, don_vi }) => meansSame({ ma: ef_code, don_vi }, factor)).length
     const lost = `${count} dòng LCI trong kỳ này dùng ${factor.ma} theo ${factor.don_vi} và sẽ bị loại khỏi CFP`
@@ -132,7 +132,7 @@ export async function moFormEF(ctx: ScreenContext, id: number | null) {
     tieuDe: factor ? 'Sửa hệ số phát thải' : 'Thêm hệ số phát thải',
     phu: factor?.ma,
     rong: true,
-    nhomTruong: groups(ctx.heSoDS ?? [], factor),
+    nhomTruong: groups(ctx.factors ?? [], factor),
     kiemTra: (values) =>
       twin(values) &&
       `Mã ${String(values.ma)} với đơn vị ${String(values.don_vi)} đã có giá trị khác trong thư viện: sửa hệ số đó, hoặc đặt mã mới.`,
@@ -148,10 +148,10 @@ export async function moFormEF(ctx: ScreenContext, id: number | null) {
 }
 
 export async function xoaEF(ctx: ScreenContext, id: number) {
-  const factor = ctx.heSoDS?.find((one) => one.id === id)
+  const factor = ctx.factors?.find((one) => one.id === id)
   if (!factor) return
   await deleteRecord(ctx, 'he_so_phat_thai', id, async () => {
-    const left = ctx.heSoDS?.some((one) => one.id !== id && one.gia_tri != null && meansSame(one, factor))
+    const left = ctx.factors?.some((one) => one.id !== id && one.gia_tri != null && meansSame(one, factor))
     const count = (await carbonApi.danhMuc.lci(ctx.duAnId!)).filter(({ ef_code }) => ef_code === factor.ma).length
     const used = left
       ? ` ${count} dòng LCI trong kỳ này dùng mã đó và sẽ tính theo hệ số cùng mã, cùng đơn vị còn lại.`
@@ -207,7 +207,7 @@ const columns = (ctx: ScreenContext, usage: Map<string, number>): TableColumn<Fa
     lay: (one) =>
       usage.has(one.ma) ? tools.so(usage.get(one.ma)) : html`<span class="text-secondary">không dùng</span>`,
   },
-  parts.cotSuaXoa(ctx, moFormEF, xoaEF),
+  parts.editColumn(ctx, moFormEF, xoaEF),
 ]
 
 const file: CsvColumn<Factor>[] = [
@@ -231,18 +231,18 @@ const tick = (id: string, label: string) =>
     ><input class="form-check-input" type="checkbox" id=${id} @change=${redraw} /> ${label}</label
   >`
 
-const dan = unroll()
+const unrolled = unroll()
 
 export const heSo: Screen = {
   async nap(ctx) {
     const id = ctx.duAnId!
-    ;[ctx.heSoDS, ctx.heSoDanXuatDS] = await Promise.all([
+    ;[ctx.factors, ctx.derivedFactors] = await Promise.all([
       carbonApi.danhMuc.heSo(id),
       carbonApi.danhMuc.heSoDanXuat(id),
     ])
   },
   ve(ctx) {
-    const all = ctx.heSoDS ?? []
+    const all = ctx.factors ?? []
     const usage = phatThaiTheoMa(ctx)
     const [used, without] = [ticked('chi-dang-dung'), ticked('chi-thieu-gia-tri')]
     const found = tools
@@ -262,7 +262,7 @@ export const heSo: Screen = {
         <div id="bang-ef">
           ${parts.bang(columns(ctx, usage), found, {
             thap: true,
-            dan,
+            unrolled,
             trongText: all.length ? 'Không có hệ số nào khớp bộ lọc.' : 'Thư viện chưa có hệ số nào.',
           })}
         </div>`,

@@ -27,11 +27,11 @@ Object.assign(carbonApi, {
 const ctx = {
   duAnId: 2025,
   lciDS: [lines[0]],
-  sanPhamDS: [{ id: 7, ma: 'SVR3L', ten: '' }],
-  diaDiemDS: [],
+  products: [{ id: 7, ma: 'SVR3L', ten: '' }],
+  sites: [],
   tinhLai: vi.fn(async () => {}),
   veLai: vi.fn(async () => {}),
-  cho: (work: () => unknown) => work(),
+  whileBusy: (work: () => unknown) => work(),
 } as unknown as ScreenContext
 const text = (selector: string) => document.querySelector(selector)?.textContent.replace(/\s+/g, ' ').trim()
 const click = (selector: string) => document.querySelector<HTMLElement>(selector)!.click()
@@ -101,8 +101,8 @@ test('what is doubtful in an older record does not keep the rest of it from bein
   const older = {
     ...ctx,
     lciDS: [{ ...lines[0], ngay_cap_nhat: '12/31/2025' }],
-    sanPhamDS: [product, { ...product, id: 8 }],
-    heSoDS: [factor, { ...factor, id: 8, gia_tri: 2 }],
+    products: [product, { ...product, id: 8 }],
+    factors: [factor, { ...factor, id: 8, gia_tri: 2 }],
   } as unknown as ScreenContext
   const forms = [
     [moFormLCI, 1, 'ghi_chu'],
@@ -126,7 +126,7 @@ test('a factor that changes its unit says how many lines it would leave without 
   const used = vi
     .spyOn(carbonApi.danhMuc, 'lci')
     .mockResolvedValue([{ id: 1, ef_code: 'EF-ENE', don_vi: 'kwh' }] as never)
-  void moFormEF({ ...ctx, heSoDS: [factor] } as unknown as ScreenContext, 5)
+  void moFormEF({ ...ctx, factors: [factor] } as unknown as ScreenContext, 5)
   await vi.waitFor(() => (document.querySelector<HTMLInputElement>('#f-don_vi')!.value = 'MWh'))
   click('#bm-luu')
   await vi.waitFor(() => expect(text('#dialogs')).toContain('1 dòng LCI trong kỳ này dùng EF-ENE theo kWh'))
@@ -152,7 +152,7 @@ test('a factor of 0 is a value; without a result none is used', () => {
     { id: 1, ma: 'EF-0', gia_tri: 0 },
     { id: 2, ma: 'EF-1', gia_tri: null },
   ]
-  show('noi-dung', () => heSo.ve({ ...ctx, heSoDS: factors } as unknown as ScreenContext))
+  show('noi-dung', () => heSo.ve({ ...ctx, factors } as unknown as ScreenContext))
   expect(text('#bang-ef')).toContain('0,000000')
   const tick = (id: string) => {
     click(id)
@@ -188,7 +188,7 @@ test('two people in one list of components: both changes stand', async () => {
   const part = (ten: string) => ({ ten, ef_code: '', gia_tri: 1, trong_so: 1, nam: '', nguon: '' })
   const record = { id: 3, ef_code: 'E', ten: 'T', thanh_phan: [part('A')], quy_doi: [] }
   derived = [{ ...record, thanh_phan: [part('A'), part('của người khác')] }]
-  void moFormDanXuat({ ...ctx, heSoDanXuatDS: [record] } as unknown as ScreenContext, 3)
+  void moFormDanXuat({ ...ctx, derivedFactors: [record] } as unknown as ScreenContext, 3)
   click('#bm-luu')
   await vi.waitFor(() => expect(ghi.sua).toHaveBeenCalled())
   const [, , fields] = ghi.sua.mock.calls[0] as unknown as [string, number, { thanh_phan_json: string }]

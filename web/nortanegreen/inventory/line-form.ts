@@ -122,7 +122,7 @@ function truongLCI(ctx: ScreenContext, line: Partial<ListedLine>, suggest: GoiY)
           giaTri: line.san_pham_id,
           chon: [
             empty('— dùng chung —'),
-            ...(ctx.sanPhamDS ?? []).map(({ id, ma, ten }) => ({ gt: id, nhan: `${ma} – ${ten}` })),
+            ...(ctx.products ?? []).map(({ id, ma, ten }) => ({ gt: id, nhan: `${ma} – ${ten}` })),
           ],
           goiY: 'Chỉ giữ khi phân bổ trực tiếp',
         },
@@ -193,7 +193,7 @@ export async function moFormLCI(ctx: ScreenContext, id: number | null, nhanBan =
   }
   const shown = noiNhan(line ?? {})
   const receiving = new Set(shown)
-  const names = [...new Set([...(ctx.diaDiemDS ?? []).map(({ ten }) => ten), ...shown])]
+  const names = [...new Set([...(ctx.sites ?? []).map(({ ten }) => ten), ...shown])]
   const first: Partial<ListedLine> =
     line && nhanBan ? { ...line, ten_vat_tu: `${line.ten_vat_tu ?? ''} (bản sao)` } : (line ?? {})
   const edited = nhanBan ? undefined : line

@@ -19,7 +19,7 @@ import { loadInventory, deleteRecord } from './records'
 
 /** More rows make old computers slow. */
 const MAX_SHOWN = 3000
-const dan = unroll()
+const unrolled = unroll()
 
 export async function xoaDong(ctx: ScreenContext, id: number) {
   const line = ctx.lciDS.find((one) => one.id === id)
@@ -158,7 +158,7 @@ export const duLieuLCI: Screen = {
           ${filterSelect(
             'loc-dia-diem',
             'Địa điểm',
-            choices([...new Set(ctx.diaDiemDS?.map(({ ten }) => ten))], undefined, 'Mọi địa điểm'),
+            choices([...new Set(ctx.sites?.map(({ ten }) => ten))], undefined, 'Mọi địa điểm'),
           )}
           ${filterSelect(
             'loc-trang-thai',
@@ -182,7 +182,7 @@ export const duLieuLCI: Screen = {
         <div id="bang-lci">
           ${parts.bang(columns(ctx, fate), found.slice(0, MAX_SHOWN), {
             thap: true,
-            dan,
+            unrolled,
             trongText: lines.length ? 'Không có dòng nào khớp bộ lọc.' : 'Kỳ báo cáo chưa có dòng nào.',
           })}
         </div>`,

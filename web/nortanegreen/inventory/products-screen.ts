@@ -39,7 +39,7 @@ async function doiMaDaRaSoat(period: number, old: string, next: string) {
 }
 
 export async function moFormSanPham(ctx: ScreenContext, id: number | null) {
-  const product = ctx.sanPhamDS?.find((one) => one.id === id)
+  const product = ctx.products?.find((one) => one.id === id)
   if (id !== null && !product) return
   const owner = { du_an_id: ctx.duAnId }
   const kg = (one: Record<string, unknown> | undefined) => Number(one?.san_luong) * Number(one?.he_so_quy_doi_kg)
@@ -56,7 +56,7 @@ export async function moFormSanPham(ctx: ScreenContext, id: number | null) {
         // Two products under one code would share one figure. Older ones that do are still corrected otherwise.
         kiemTra: (code) =>
           code !== product?.ma &&
-          ctx.sanPhamDS?.some((one) => codeKey(one.ma) === codeKey(code) && one.id !== id) &&
+          ctx.products?.some((one) => codeKey(one.ma) === codeKey(code) && one.id !== id) &&
           'Mã này đã có sản phẩm khác',
       },
       { ma: 'ten', nhan: 'Tên sản phẩm', batBuoc: true, giaTri: product?.ten },
@@ -136,7 +136,7 @@ async function doiTenNoiNhan(period: number, old: string, next: string) {
 }
 
 export async function moFormDiaDiem(ctx: ScreenContext, id: number | null) {
-  const site = ctx.diaDiemDS?.find((one) => one.id === id)
+  const site = ctx.sites?.find((one) => one.id === id)
   if (id !== null && !site) return
   const owner = { du_an_id: ctx.duAnId }
   const saved = await forms.moForm({
@@ -169,7 +169,7 @@ const soDongGan = async (ctx: ScreenContext, field: 'san_pham_id' | 'dia_diem_id
   (await carbonApi.danhMuc.lci(ctx.duAnId!)).filter((line) => String(line[field]) === String(id)).length
 
 export async function xoaSanPham(ctx: ScreenContext, id: number) {
-  const product = ctx.sanPhamDS?.find((one) => one.id === id)
+  const product = ctx.products?.find((one) => one.id === id)
   if (!product) return
   await deleteRecord(ctx, 'san_pham', id, async () => {
     const count = await soDongGan(ctx, 'san_pham_id', id)
@@ -185,11 +185,11 @@ export async function xoaSanPham(ctx: ScreenContext, id: number) {
 }
 
 export async function xoaDiaDiem(ctx: ScreenContext, id: number) {
-  const site = ctx.diaDiemDS?.find((one) => one.id === id)
+  const site = ctx.sites?.find((one) => one.id === id)
   if (!site) return
   await deleteRecord(ctx, 'dia_diem', id, async () => {
     const count = await soDongGan(ctx, 'dia_diem_id', id)
-    const made = (ctx.sanPhamDS ?? []).filter((one) => String(one.dia_diem_id) === String(id))
+    const made = (ctx.products ?? []).filter((one) => String(one.dia_diem_id) === String(id))
     const linked = [
       count && ` ${count} dòng LCI đang gắn địa điểm này sẽ mất liên kết địa điểm.`,
       // What was shared by the site's products is then shared by all.
@@ -204,7 +204,7 @@ export async function xoaDiaDiem(ctx: ScreenContext, id: number) {
 const nhanLoaiDD = (site: CarbonSite) => parts.nhan(LOAI_DIA_DIEM[site.loai ?? 'NHA_MAY'] ?? site.loai, 'mo')
 
 function bangSanPham(ctx: ScreenContext) {
-  const products = ctx.sanPhamDS ?? []
+  const products = ctx.products ?? []
   const total = products.reduce((sum, { san_luong_kg }) => sum + san_luong_kg, 0)
   return html`${
     Math.abs(total) < 1e-9
@@ -226,7 +226,7 @@ function bangSanPham(ctx: ScreenContext) {
           so: true,
           lay: (one) => html`<b>${tools.pct(total > 0 ? one.san_luong_kg / total : 0, 3)}</b>`,
         },
-        parts.cotSuaXoa(ctx, moFormSanPham, xoaSanPham),
+        parts.editColumn(ctx, moFormSanPham, xoaSanPham),
       ],
       products,
       { cuon: false, trongText: 'Kỳ báo cáo chưa có sản phẩm.' },
@@ -255,9 +255,9 @@ function bangDiaDiem(ctx: ScreenContext) {
         { nhan: 'Địa bàn', nho: true, lay: (one) => one.dia_ban || '—' },
         { nhan: 'Số dòng LCI', so: true, lay: (one) => lines.get(String(one.id)) ?? 0 },
         { nhan: 'Ghi chú', nho: true, lay: (one) => one.co_cau || one.ghi_chu },
-        parts.cotSuaXoa(ctx, moFormDiaDiem, xoaDiaDiem),
+        parts.editColumn(ctx, moFormDiaDiem, xoaDiaDiem),
       ],
-      ctx.diaDiemDS,
+      ctx.sites,
       { cuon: false, trongText: 'Kỳ báo cáo chưa có địa điểm.' },
     ),
     {

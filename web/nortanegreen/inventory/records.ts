@@ -13,17 +13,17 @@ import { unaccented } from '#utils/text'
 /** Lines, products and sites as they stand now. */
 export async function loadInventory(ctx: ScreenContext) {
   const id = ctx.duAnId!
-  const [lciDS, sanPhamDS, diaDiemDS] = await Promise.all([
+  const [lciDS, products, sites] = await Promise.all([
     carbonApi.danhMuc.lci(id),
     carbonApi.danhMuc.sanPham(id),
     carbonApi.danhMuc.diaDiem(id),
   ])
-  Object.assign(ctx, { lciDS, sanPhamDS, diaDiemDS })
+  Object.assign(ctx, { lciDS, products, sites })
 }
 
 export const siteChoices = (ctx: ScreenContext) => [
   { gt: null, nhan: '— chưa gán —' },
-  ...(ctx.diaDiemDS ?? []).map(({ id, ten }) => ({ gt: id, nhan: ten })),
+  ...(ctx.sites ?? []).map(({ id, ten }) => ({ gt: id, nhan: ten })),
 ]
 /** A chosen record: a select answers text. */
 export const chosenId = (chosen: unknown) => (chosen == null || chosen === '' ? null : Number(chosen))
@@ -68,7 +68,7 @@ export async function deleteRecord(
   try {
     const { tieuDe, noiDung, nhanDongY } = await ask()
     if (!(await forms.xacNhan(tieuDe, noiDung, { nhanDongY, nguyHiem: true }))) return
-    await ctx.cho(() => carbonApi.ghi.xoa(table, id, owner))
+    await ctx.whileBusy(() => carbonApi.ghi.xoa(table, id, owner))
   } catch (error) {
     console.error(error)
     showToast(reasonOf(error), 'error')

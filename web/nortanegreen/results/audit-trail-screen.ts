@@ -14,7 +14,7 @@ import { nhanLyDo } from './exclusion-labels'
 
 /** More rows make old computers slow. */
 const MAX_SHOWN = 3000
-const dan = unroll()
+const unrolled = unroll()
 
 const columns: TableColumn<TrailEntry>[] = [
   { nhan: 'Mã', ma: true, nho: true, lay: (one) => one.audit_id },
@@ -102,7 +102,7 @@ export const vetKiemToan: Screen = {
         })}
       </div>
       <div class="card" id="bang-vet">
-        ${parts.bang(columns, found.slice(0, MAX_SHOWN), { thap: true, dan, trongText: 'Không có dòng nào khớp bộ lọc.' })}
+        ${parts.bang(columns, found.slice(0, MAX_SHOWN), { thap: true, unrolled, trongText: 'Không có dòng nào khớp bộ lọc.' })}
       </div>`
   },
 }

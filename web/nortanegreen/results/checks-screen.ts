@@ -63,7 +63,7 @@ export const kiemTraQA: Screen = {
           )
         : parts.ghiChu('Không còn mục nào phải xử lý.')
     }
-    ${parts.hangSo(
+    ${parts.tileRow(
       parts.oSo('Kết luận', checkBadge(tom_tat.ket_luan)),
       parts.oSo('Đạt', `${tom_tat.dat}/${tom_tat.tong_so}`, { mau: 'dat' }),
       parts.oSo('Cảnh báo', tom_tat.canh_bao, { mau: 'canh-bao' }),

@@ -64,7 +64,7 @@ function veSoSanh({ a, b, san_pham, nhom, tong_hop }: RunComparison) {
         <dd>${qa(run.ket_luan_qa)}</dd>
       </dl>
     </div>`
-  return html`${parts.hangSo(
+  return html`${parts.tileRow(
     parts.oSo('CFP mốc A', tools.cfp(tong_hop.cfp_a), { donVi: 'kgCO₂e/kg', chuThich: about(a) }),
     parts.oSo('CFP mốc B', tools.cfp(tong_hop.cfp_b), { donVi: 'kgCO₂e/kg', chuThich: about(b) }),
     parts.oSo('Chênh lệch', changeText(tong_hop.lech), { chuThich: 'B so với A' }),
@@ -119,7 +119,7 @@ async function chayySoSanh(ctx: ScreenContext, a: number, b: number) {
   if (a === b) chosen.ketQua = parts.ghiChu('Hãy chọn hai mốc khác nhau.', 'canh-bao')
   else
     try {
-      chosen.ketQua = veSoSanh(await ctx.cho(() => carbonApi.tinh.soSanh(a, b)))
+      chosen.ketQua = veSoSanh(await ctx.whileBusy(() => carbonApi.tinh.soSanh(a, b)))
     } catch (error) {
       console.error(error)
       chosen.ketQua = parts.ghiChu(html`<b>Không so sánh được:</b> ${reasonOf(error)}`, 'loi')
@@ -129,12 +129,12 @@ async function chayySoSanh(ctx: ScreenContext, a: number, b: number) {
 
 export const soSanh: Screen = {
   async nap(ctx) {
-    ctx.dsLanTinh = await carbonApi.tinh.danhSach()
+    ctx.savedRuns = await carbonApi.tinh.danhSach()
     // What another period showed is nothing here.
     if (chosen.cua !== ctx.duAnId) Object.assign(chosen, { a: '', b: '', ketQua: null, cua: ctx.duAnId })
   },
   ve(ctx) {
-    const runs = ctx.dsLanTinh ?? []
+    const runs = ctx.savedRuns ?? []
     const [newest, earlier] = runs
     if (!newest || !earlier)
       return html`${parts.ghiChu(

@@ -8,7 +8,7 @@ export const chatLuong: Screen = {
   ve({ ketQua }) {
     if (!ketQua) return parts.trong('Chưa có kết quả')
     const { chat_luong } = ketQua
-    return html`${parts.hangSo(
+    return html`${parts.tileRow(
       parts.oSo('Điểm chất lượng gia quyền', tools.so(chat_luong.diem_trung_binh, 2), {
         donVi: '/5',
         chuThich: chat_luong.ket_luan,

@@ -12,10 +12,10 @@ export const lichSu: Screen = {
       carbonApi.danhMuc.lanTinh(ctx.duAnId!),
       carbonApi.danhMuc.nhatKy(ctx.duAnId!),
     ])
-    ctx.lichSuDS = runs
-    ctx.nhatKyDS = log
+    ctx.runHistory = runs
+    ctx.changeLog = log
   },
-  ve: ({ lichSuDS, nhatKyDS }) =>
+  ve: ({ runHistory, changeLog }) =>
     html`${parts.the(
       'Các lần tính đã lưu',
       parts.bang(
@@ -36,7 +36,7 @@ export const lichSu: Screen = {
           },
           { nhan: 'Kết luận QA', lay: (one) => (one.ket_luan_qa ? checkBadge(one.ket_luan_qa) : '—') },
         ],
-        lichSuDS,
+        runHistory,
         { thap: true, trongText: 'Chưa lưu lần tính nào.' },
       ),
       { phu: 'So sánh được giữa các kỳ và sau mỗi lần sửa dữ liệu', khit: true },
@@ -51,7 +51,7 @@ export const lichSu: Screen = {
           { nhan: 'Người thực hiện', lay: (one) => one.nguoi || '—' },
           { nhan: 'Ghi chú', nho: true, lay: (one) => one.ghi_chu },
         ],
-        nhatKyDS,
+        changeLog,
         { thap: true, trongText: 'Chưa có thay đổi nào.' },
       ),
       { khit: true },

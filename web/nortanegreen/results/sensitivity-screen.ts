@@ -12,7 +12,7 @@ export const impactTone = (label: string): Tone =>
 const mucDo = ({ nhan }: { nhan: string }) => parts.nhan(nhan, impactTone(nhan))
 
 /** Hundreds of rows: each product with each of its drivers. */
-const dan = unroll()
+const unrolled = unroll()
 
 export const doNhay: Screen = {
   ve({ ketQua }) {
@@ -53,7 +53,7 @@ export const doNhay: Screen = {
           { nhan: 'Mức', lay: mucDo },
         ],
         kich_ban,
-        { dan },
+        { unrolled },
       ),
       { phu: `${so_kich_ban} kịch bản`, khit: true },
     )}`

@@ -6,13 +6,13 @@ import type { Screen } from '#nortanegreen/ui/screen'
 import { tools } from '#nortanegreen/ui/tools'
 import { nhanTheoMa } from './product-names'
 
-const dan = unroll()
+const unrolled = unroll()
 
 export const batDinh: Screen = {
   ve({ ketQua }) {
     if (!ketQua) return parts.trong('Chưa có kết quả')
     const { bat_dinh } = ketQua
-    return html`${parts.hangSo(
+    return html`${parts.tileRow(
       parts.oSo('Gộp độc lập theo dòng', tools.pct(bat_dinh.bat_dinh_doc_lap, 2), {
         mau: bat_dinh.dat ? 'dat' : 'loi',
         chuThich: `Giá trị công bố · ngưỡng ${tools.pct(bat_dinh.nguong, 0)}`,
@@ -57,7 +57,7 @@ export const batDinh: Screen = {
           { nhan: 'Đóng góp vào tổng', so: true, lay: (one) => tools.pct(one.dong_gop_sai_so, 3) },
         ],
         bat_dinh.nhom,
-        { thap: true, dan },
+        { thap: true, unrolled },
       ),
       { khit: true },
     )}`

@@ -107,7 +107,7 @@ const tuHotspot = ({ ma_san_pham, tieu_de, muc, ly_do_muc }: Hotspot): Partial<R
 })
 
 async function xoa(ctx: ScreenContext, id: number) {
-  const record = ctx.raSoatDS?.find((one) => one.id === id)
+  const record = ctx.reviewRecords?.find((one) => one.id === id)
   if (!record) return
   const sure = await forms.xacNhan(
     'Xóa ghi nhận rà soát',
@@ -126,7 +126,7 @@ async function xoa(ctx: ScreenContext, id: number) {
 
 function dongHotspot(ctx: ScreenContext) {
   const hotspots = ctx.ketQua?.phan_tich_ra_soat.hotspot ?? []
-  const judged = (ctx.raSoatDS ?? []).map((record) => ({ record, key: keyOf(record) }))
+  const judged = (ctx.reviewRecords ?? []).map((record) => ({ record, key: keyOf(record) }))
   return parts.the(
     'Hotspot của lần tính này',
     parts.bang(
@@ -165,7 +165,7 @@ function dongHotspot(ctx: ScreenContext) {
 function nhomGhiNhan(ctx: ScreenContext, kind: Kind) {
   const { nhan, moTa } = KIND_LABELS[kind]
   const names = new Map(ctx.ketQua?.san_pham.map((one) => [one.ma, one.nhan]))
-  const records = (ctx.raSoatDS ?? []).filter(({ loai }) => (loai ?? 'HOTSPOT') === kind)
+  const records = (ctx.reviewRecords ?? []).filter(({ loai }) => (loai ?? 'HOTSPOT') === kind)
   return parts.the(
     nhan,
     html`<p class="text-secondary px-3 pt-2 mb-2">${moTa}</p>
@@ -222,7 +222,7 @@ function nhomGhiNhan(ctx: ScreenContext, kind: Kind) {
 
 export const soRaSoat: Screen = {
   async nap(ctx) {
-    ctx.raSoatDS = await carbonApi.danhMuc.raSoat(ctx.duAnId!)
+    ctx.reviewRecords = await carbonApi.danhMuc.raSoat(ctx.duAnId!)
   },
   ve: (ctx) => html`${dongHotspot(ctx)}${(Object.keys(KIND_LABELS) as Kind[]).map((kind) => nhomGhiNhan(ctx, kind))}`,
 }

@@ -8,7 +8,7 @@ test('a hotspot that a colleague has judged meanwhile gets no second entry', asy
   document.body.innerHTML = '<main id="noi-dung"></main><div id="dialogs"></div>'
   const hotspot = { ma_san_pham: 'A', ten_san_pham: 'A', tieu_de: 'Urê', muc: 'DO', ly_do_muc: '' }
   const ketQua = { san_pham: [{ ma: 'A', nhan: 'A' }], phan_tich_ra_soat: { hotspot: [hotspot] } }
-  const ctx = { duAnId: 2025, ketQua, raSoatDS: [], veLai: vi.fn() } as unknown as ScreenContext
+  const ctx = { duAnId: 2025, ketQua, reviewRecords: [], veLai: vi.fn() } as unknown as ScreenContext
   const add = vi.fn()
   Object.assign(carbonApi, {
     danhMuc: { raSoat: async () => [{ id: 1, ma_san_pham: 'A', tieu_de: 'urê' }] },

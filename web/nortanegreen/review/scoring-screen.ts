@@ -22,7 +22,7 @@ const usual = 3
 
 export async function moChamDiem(ctx: ScreenContext, name: string) {
   const owner = ctx.duAnId!
-  const record = ctx.chamDS?.find((one) => one.bo_du_lieu === name)
+  const record = ctx.qualityScores?.find((one) => one.bo_du_lieu === name)
   const set = ctx.ketQua?.chat_luong.bo_du_lieu.find((one) => one.bo_du_lieu === name)
   const original = {
     bo_du_lieu: name,
@@ -72,13 +72,13 @@ async function boCham(ctx: ScreenContext, id: number) {
 
 export const chamChatLuong: Screen = {
   async nap(ctx) {
-    ctx.chamDS = await carbonApi.danhMuc.chamChatLuong(ctx.duAnId!)
+    ctx.qualityScores = await carbonApi.danhMuc.chamChatLuong(ctx.duAnId!)
   },
   ve(ctx) {
     if (!ctx.ketQua) return parts.trong('Chưa có kết quả', 'Bấm "Tính lại" trước.')
     const { chat_luong } = ctx.ketQua
-    const scores = new Map(ctx.chamDS?.map((score) => [score.bo_du_lieu, score]))
-    return html`${parts.hangSo(
+    const scores = new Map(ctx.qualityScores?.map((score) => [score.bo_du_lieu, score]))
+    return html`${parts.tileRow(
       parts.oSo('Điểm gia quyền theo phát thải', tools.so(chat_luong.diem_trung_binh, 2), {
         donVi: '/5',
         chuThich: chat_luong.ket_luan,

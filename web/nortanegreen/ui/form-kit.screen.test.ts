@@ -90,7 +90,7 @@ test('Esc does not agree, and frees what a dialog holds', async () => {
 test('quantities are read as people and spreadsheets write them, and written so that they are read again', () => {
   const read = ['1.234,5', '1,234.5', '1.234', '0,125', ' ', null, 'mười'].map(tools.docSo)
   expect(read).toEqual([1234.5, 1234.5, 1234, 0.125, null, null, NaN])
-  for (const value of [0, 12, 1234, 1.234, 0.125, 1234.567]) expect(tools.docSo(tools.chuSo(value))).toBe(value)
+  for (const value of [0, 12, 1234, 1.234, 0.125, 1234.567]) expect(tools.docSo(tools.amountText(value))).toBe(value)
   expect(tools.ngay('2025-12-31 22:50:00')).toBe('01/01/2026 05:50')
   const csv = tools.sangCSV(
     [{ a: 'Mủ "tạp"', b: 1.5 }],

@@ -21,11 +21,11 @@ export interface FormDialog {
   than?: unknown
   nut?: FormButton[]
   /** In the footer, before what the dialog says; drawn again like `than`. */
-  chan?: () => unknown
+  footer?: () => unknown
   rong?: boolean
   sauKhiMo?: (dialog: HTMLElement) => void
   /** The main button of a form. With it the dialog asks before it drops what was typed. */
-  luuForm?: DialogOptions['save']
+  save?: DialogOptions['save']
   /** After it was closed: frees what the dialog holds (a file's address, a timer, a listener). */
   khiDong?: () => void
 }
@@ -35,7 +35,9 @@ export type FieldValue = string | number | null
 export type FormValues = Record<string, FieldValue>
 
 export interface FormField {
+  /** Its key in the values. */
   ma: string
+  /** Its label. */
   nhan: string
   /** `luong`: a quantity, where "1.500" is over a thousand; a `number` reads it as one and a half. */
   kieu?: 'text' | 'number' | 'luong' | 'select' | 'textarea' | 'cham'
@@ -45,6 +47,7 @@ export interface FormField {
   goiYNhap?: string
   /** Over both columns. */
   rongHet?: boolean
+  /** Options of a select: value and label. */
   chon?: readonly { gt: string | number | null; nhan: string }[]
   buoc?: number | string
   /** A hint for the person's keyboard; nobody checks it. */
@@ -53,7 +56,7 @@ export interface FormField {
   /** What a text field suggests. */
   danhSach?: readonly string[]
   /** A text field that shows dots. */
-  matKhau?: boolean
+  isPassword?: boolean
   /** What is wrong with a value, in words. */
   kiemTra?: (value: string | number, all: FormValues) => string | null | undefined | false
 }
@@ -62,7 +65,7 @@ export interface FieldGroup {
   truong: FormField[]
 }
 
-export interface FormDescription extends Omit<FormDialog, 'nut' | 'luuForm' | 'khiDong'> {
+export interface FormDescription extends Omit<FormDialog, 'nut' | 'save' | 'khiDong'> {
   truong?: FormField[]
   nhomTruong?: FieldGroup[]
   /** After the fields: sub-tables. Enter moves inside them and does not save. */
@@ -72,7 +75,7 @@ export interface FormDescription extends Omit<FormDialog, 'nut' | 'luuForm' | 'k
   nhanLuu?: string
 }
 
-let dangMo: FormDialog | null = null
+let openDescription: FormDialog | null = null
 let opened: Dialog | undefined
 /** What the open dialog says beside its buttons. What is wrong stands where all dialogs say it. */
 let message = ''
@@ -101,7 +104,7 @@ const wrapper = (root: ParentNode, code: string) =>
 /** When the field is left the person sees what was understood. */
 function settleAmount(field: HTMLInputElement) {
   const amount = tools.docSo(field.value)
-  if (!Number.isNaN(amount)) field.value = tools.chuSo(amount)
+  if (!Number.isNaN(amount)) field.value = tools.amountText(amount)
   markField(field, slipFrom(valueOnEntry(field) ?? '', field.value, { amount: true }, nameOf(field)))
 }
 
@@ -151,14 +154,14 @@ function input(field: FormField) {
       step=${field.buoc ?? 'any'}
       min=${field.min ?? nothing}
       ?required=${batBuoc}
-      .defaultValue=${kieu === 'luong' ? tools.chuSo(giaTri as number | null) : typedNumber(giaTri)}
+      .defaultValue=${kieu === 'luong' ? tools.amountText(giaTri as number | null) : typedNumber(giaTri)}
       @change=${({ target }: Event) => (kieu === 'luong' ? settleAmount : settleNumber)(target as HTMLInputElement)}
     />`
   return html`<input
     class="form-control"
     id=${id}
-    type=${field.matKhau ? 'password' : 'text'}
-    autocomplete=${field.matKhau ? 'new-password' : 'off'}
+    type=${field.isPassword ? 'password' : 'text'}
+    autocomplete=${field.isPassword ? 'new-password' : 'off'}
     placeholder=${field.goiYNhap ?? nothing}
     list=${field.danhSach ? `dl-${ma}` : nothing}
     ?required=${batBuoc}
@@ -166,14 +169,14 @@ function input(field: FormField) {
   />`
 }
 
-function valueOf(root: ParentNode, { ma, kieu, matKhau }: FormField): FieldValue | undefined {
+function valueOf(root: ParentNode, { ma, kieu, isPassword }: FormField): FieldValue | undefined {
   if (kieu === 'cham') {
     const chosen = root.querySelector<HTMLInputElement>(`input[type="radio"][name="${CSS.escape(ma)}"]:checked`)
     return chosen ? Number(chosen.value) : null
   }
   const element = root.querySelector<HTMLInputElement>(`#${CSS.escape(fieldId(ma))}`)
   if (!element) return undefined
-  const text = matKhau ? element.value : element.value.trim()
+  const text = isPassword ? element.value : element.value.trim()
   if (!text) return null
   if (kieu === 'luong') return tools.docSo(text)
   return kieu === 'number' ? (readTyped(text) ?? NaN) : text
@@ -197,13 +200,13 @@ function problemOf({ kieu, batBuoc, kiemTra }: FormField, value: FieldValue, all
 
 export const forms = {
   get dangMo() {
-    return dangMo
+    return openDescription
   },
 
   /** In place of the open one, whose `khiDong` does not run: `dong` first where it holds something. */
   mo(dialog: FormDialog) {
-    const { tieuDe, phu, than, nut = [{ nhan: 'Đóng', id: 'ht-dong' }], chan, rong, luuForm } = dialog
-    dangMo = dialog
+    const { tieuDe, phu, than, nut = [{ nhan: 'Đóng', id: 'ht-dong' }], footer, rong, save } = dialog
+    openDescription = dialog
     message = ''
     opened?.close()
     opened = openDialog({
@@ -211,17 +214,17 @@ export const forms = {
       title: html`${tieuDe} ${phu ? html`<small class="text-secondary fw-normal">${phu}</small>` : nothing}`,
       size: rong ? 'xl' : 'lg',
       leaveOutside: true,
-      guard: !!luuForm,
+      guard: !!save,
       body: () => drawn(than),
       cancel: '',
       buttons: () =>
-        html`${chan?.()}
+        html`${footer?.()}
           <span id="ht-thong-bao" class="me-auto text-secondary" role="status">${message}</span>
           ${nut.map(button)}`,
-      save: luuForm,
+      save,
       closed() {
-        if (dangMo !== dialog) return
-        dangMo = null
+        if (openDescription !== dialog) return
+        openDescription = null
         opened = undefined
         dialog.khiDong?.()
       },
@@ -328,7 +331,7 @@ export const forms = {
         ...rest,
         than: () => html`${drawn(than)}${body}${drawn(duoiForm)}`,
         nut: [{ nhan: 'Hủy', id: 'bm-huy' }],
-        luuForm: { label: nhanLuu, id: 'bm-luu', run: save },
+        save: { label: nhanLuu, id: 'bm-luu', run: save },
         sauKhiMo(dialog) {
           dialog.addEventListener('keydown', (event) => {
             if (event.key === 'Enter' && (event.target as Element).closest('td')) event.preventDefault()

@@ -36,6 +36,7 @@ const EDGES = {
 }
 
 export interface TableColumn<Row> {
+  /** Its heading. */
   nhan: unknown
   /** Numbers stand on the right. */
   so?: boolean
@@ -47,13 +48,14 @@ export interface TableColumn<Row> {
   cuoi?: boolean
   /** What a phone shows beside the row's name. */
   chinh?: boolean
+  /** What a row's cell shows. */
   lay: (row: Row, at: number) => unknown
 }
 interface How {
   cuon?: boolean
   thap?: boolean
   trongText?: string
-  dan?: Unrolled
+  unrolled?: Unrolled
 }
 export interface Bar {
   ten: unknown
@@ -85,11 +87,11 @@ export const parts = {
       ${how.khit ? body : html`<div class="card-body">${body}</div>`}
     </section>`,
 
-  /** `cuon`: scrolls by itself under its heads. `dan`: a long one is drawn as far as somebody scrolls. */
+  /** `cuon`: scrolls by itself under its heads. `unrolled`: a long one is drawn as far as somebody scrolls. */
   bang<Row>(
     columns: readonly TableColumn<Row>[],
     rows: readonly Row[] | null | undefined,
-    { cuon = true, thap = false, trongText = 'Chưa có dữ liệu.', dan }: How = {},
+    { cuon = true, thap = false, trongText = 'Chưa có dữ liệu.', unrolled }: How = {},
   ) {
     const looks = columns.map((column) => cell(column as TableColumn<never>))
     const line = (row: Row, at: number) =>
@@ -111,8 +113,8 @@ export const parts = {
         <tbody>
           ${
             rows?.length
-              ? dan
-                ? dan(rows, columns.length, line)
+              ? unrolled
+                ? unrolled(rows, columns.length, line)
                 : rows.map(line)
               : html`<tr>
                   <td class="text-center text-secondary py-4" colspan=${columns.length}>${trongText}</td>
@@ -123,16 +125,16 @@ export const parts = {
     </div>`
   },
 
-  /** Tiles stand in a row: `TP.hangSo(TP.oSo(…), TP.oSo(…))`. */
+  /** Tiles stand in a row: `parts.tileRow(parts.oSo(…), parts.oSo(…))`. */
   oSo: (label: unknown, value: unknown, how: { mau?: Tone; chuThich?: unknown; donVi?: string } = {}) =>
     html`<div class="k-kpi" style="border-left-color:var(${EDGES[how.mau ?? '']})">
       ${label}<b class=${FIGURES[how.mau ?? '']}>${value}${how.donVi ? html`<small> ${how.donVi}</small>` : nothing}</b
       >${how.chuThich ? html`<span class="text-secondary">${how.chuThich}</span>` : nothing}
     </div>`,
-  hangSo: (...tiles: unknown[]) => html`<div class="k-kpis mb-3">${tiles}</div>`,
+  tileRow: (...tiles: unknown[]) => html`<div class="k-kpis mb-3">${tiles}</div>`,
 
   /** The column with the buttons of each row. `locked`: why it may not go. */
-  cotSuaXoa: <Ctx, Id>(
+  editColumn: <Ctx, Id>(
     ctx: Ctx,
     edit: (ctx: Ctx, id: Id) => unknown,
     remove: (ctx: Ctx, id: Id) => unknown,

@@ -5,7 +5,7 @@ import type { RunResult } from '#nortanegreen/engine/run'
 import type { CarbonRight } from '#nortanegreen/rights'
 import { modules, publish } from '#utils/modules'
 
-export interface ScreenContext extends DaNap {
+export interface ScreenContext extends LoadedLists {
   /** The open period; null when there is none. */
   duAnId: number | null
   duAn: CarbonPeriod | null
@@ -36,9 +36,9 @@ export interface ScreenContext extends DaNap {
   /** By the title in the menu; false when there is no such screen. */
   moManHinhTheoTen: (title: string) => boolean
   /** Loads another screen's file, for what it publishes; nothing happens when there is no such screen. */
-  taiManHinh: (title: string) => Promise<void>
+  loadScreen: (title: string) => Promise<void>
   /** Holds the page while something runs, and tells of it when it takes a while. */
-  cho: <Answer>(work: () => Promise<Answer>) => Promise<Answer>
+  whileBusy: <Answer>(work: () => Promise<Answer>) => Promise<Answer>
   /** Called instead of drawing when data of the open period change, here or elsewhere. Gone when another screen opens. */
   dangSua?: (() => void) | null
 }
@@ -48,28 +48,28 @@ type Lists = CarbonApi['danhMuc']
 type Sync = NonNullable<CarbonApi['dongBo']>
 
 /** What screens have read, each when it is opened. */
-interface DaNap {
-  bangChungDS?: Read<Lists['bangChung']>
-  bieuMauDS?: Read<CarbonApi['bieuMau']['danhSach']>
-  chamDS?: Read<Lists['chamChatLuong']>
-  congDoan?: Read<Lists['congDoan']>
-  demTep?: Read<CarbonApi['dinhKem']['dem']>
-  diaDiemDS?: Read<Lists['diaDiem']>
-  dongBoLech?: Read<Sync['soLech']> | null
-  dongBoLoi?: string | null
-  dongBoTrangThai?: Read<Sync['trangThai']>
-  dsDoanhNghiep?: Read<CarbonApi['doanhNghiep']['danhSach']>
-  dsDuAn?: CarbonPeriod[]
-  dsLanTinh?: Read<CarbonApi['tinh']['danhSach']>
-  heSoDanXuatDS?: Read<Lists['heSoDanXuat']>
-  heSoDS?: Read<Lists['heSo']>
-  lichSuDS?: Read<Lists['lanTinh']>
-  moDun?: Read<Lists['moDun']>
-  nguoiDungDS?: Read<CarbonApi['nguoiDung']['danhSach']>
-  nhatKyDS?: Read<Lists['nhatKy']>
-  raSoatDS?: Read<Lists['raSoat']>
-  sanPhamDS?: Read<Lists['sanPham']>
-  toanVen?: Read<CarbonApi['dinhKem']['kiemTra']>
+interface LoadedLists {
+  evidence?: Read<Lists['bangChung']>
+  templates?: Read<CarbonApi['bieuMau']['danhSach']>
+  qualityScores?: Read<Lists['chamChatLuong']>
+  stages?: Read<Lists['congDoan']>
+  fileCounts?: Read<CarbonApi['dinhKem']['dem']>
+  sites?: Read<Lists['diaDiem']>
+  syncDifferences?: Read<Sync['soLech']> | null
+  syncProblem?: string | null
+  syncState?: Read<Sync['trangThai']>
+  enterprises?: Read<CarbonApi['doanhNghiep']['danhSach']>
+  periods?: CarbonPeriod[]
+  savedRuns?: Read<CarbonApi['tinh']['danhSach']>
+  derivedFactors?: Read<Lists['heSoDanXuat']>
+  factors?: Read<Lists['heSo']>
+  runHistory?: Read<Lists['lanTinh']>
+  boundaryModules?: Read<Lists['moDun']>
+  users?: Read<CarbonApi['nguoiDung']['danhSach']>
+  changeLog?: Read<Lists['nhatKy']>
+  reviewRecords?: Read<Lists['raSoat']>
+  products?: Read<Lists['sanPham']>
+  fileCheck?: Read<CarbonApi['dinhKem']['kiemTra']>
 }
 
 /** What the file of a screen exports, under the screen's key. Title, icon and group stand in the page's list. */

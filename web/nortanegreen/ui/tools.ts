@@ -39,7 +39,7 @@ export const tools = {
     return readAmount(value) ?? NaN
   },
   /** A quantity as the text of a field, from which `docSo` reads the same number. */
-  chuSo: (value: number | null | undefined) => {
+  amountText: (value: number | null | undefined) => {
     const text = value == null ? '' : String(value).replace('.', ',')
     return readAmount(text) === (value ?? null) ? text : `${text}0`
   },

@@ -60,8 +60,8 @@ export const pageContext: ScreenContext = {
   napLaiDuAnHienTai,
   napLaiPhien,
   chonDuAn,
-  cho,
-  async taiManHinh(title) {
+  whileBusy: cho,
+  async loadScreen(title) {
     const screen = manHinh.find(({ ten }) => ten === title)
     if (screen) await tai(screen)
   },
