@@ -1,7 +1,8 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { Reference } from '#backend/documents/plain'
 import { withBackend } from '#backend/testing'
-import { collection, db, disableNetwork, doc, enableNetwork, getDocs, setDoc } from '#utils/db'
+import { addHook, collection, db, disableNetwork, doc, enableNetwork, getDocs, setDoc } from '#utils/db'
 import { changed } from '#utils/news'
 import { allSent, isRefused, readMany, readNewest, readWhole } from './whole-collection'
 
@@ -38,10 +39,18 @@ test('who asks past the SDK waits until the server has what this page has writte
   await disableNetwork(db)
   const stored = setDoc.later(doc(db, 'cansanluong_lo/c'), { text: 'Lô 3' })
   const asked = allSent().then(() => documents.get('cansanluong_lo/c'))
-  await new Promise((done) => setTimeout(done, 100))
+  await wait(100)
   await enableNetwork(db)
   expect(await asked).toMatchObject({ text: 'Lô 3' })
   await stored
+
+  // On a slow line: the client itself holds nothing of what is stored at once or not at all.
+  const slow = addHook({ around: (call, next) => (call.kind === 'save' ? wait(100).then(next) : next()) })
+  const saved = setDoc(doc(db, 'cansanluong_lo/c'), { text: 'Lô 4' })
+  await allSent()
+  expect(documents.get('cansanluong_lo/c')).toMatchObject({ text: 'Lô 4' })
+  await saved
+  slow()
 })
 
 test('nobody goes on waiting for an answer when the line counts as dead', async () => {

@@ -34,24 +34,22 @@ whenEmbedded(({ origin }) => (host = origin))
 /** Longer, and the network is as good as none. */
 const patience = 30_000
 
-/** Writes of this page that have no answer yet; its client may hold them in its memory alone. */
-let unanswered = 0
+/** Saves of this page that have no answer yet. The database's client knows only of those that it sends by itself. */
+const unanswered = new Set<Promise<unknown>>()
 addHook({
   around({ kind }, next) {
     const outcome = next()
     if (kind !== 'save') return outcome
-    unanswered++
-    const end = () => {
-      unanswered--
-    }
-    ;(outcome as Promise<unknown>).then(end, end)
+    const end = () => unanswered.delete(ended)
+    const ended: Promise<unknown> = (outcome as Promise<unknown>).then(end, end)
+    unanswered.add(ended)
     return outcome
   },
 })
 /** Neither this page nor another one, or an earlier one, has left the account's writes on the device. */
 async function holdsNothing() {
   const uid = auth.currentUser?.uid
-  return !unanswered && !!uid && !(await heldWrites(uid)) && !unanswered
+  return !unanswered.size && !!uid && !(await heldWrites(uid)) && !unanswered.size
 }
 
 /** A weak phone needs up to two and a half seconds to open the SDK's store and know that nothing waits there, ms. */
@@ -65,9 +63,10 @@ export async function allSent() {
   const tooLate = new Promise<never>((_, fail) => {
     late = setTimeout(() => fail(new Error('Chưa gửi hết lên máy chủ')), STORE_OPENS)
   })
-  const isSent = holdsNothing().catch(() => false)
-  const sent = isSent.then((nothing) => (nothing ? undefined : waitForPendingWrites(db)))
-  await Promise.race([sent, tooLate]).finally(() => clearTimeout(late))
+  const sent = async () => {
+    if (!(await holdsNothing().catch(() => false))) await Promise.all([waitForPendingWrites(db), ...unanswered])
+  }
+  await Promise.race([sent(), tooLate]).finally(() => clearTimeout(late))
 }
 
 type Fields = Record<string, unknown>
