@@ -304,15 +304,19 @@ test('nobody takes a manager’s account by making him and his position ordinary
 })
 
 test('a position whose level was mistyped, and put right, makes nobody a leader for good', async () => {
-  backend.documents.set(records('thu'), { ...place, department: 'hanh-chinh', role: 'user', status: 'active' })
-  await backend.identity.createUser({ uid: 'thu', email: address('thu'), password: PASSWORD })
-  const level = (one: number) => () => clerk.change('categoryPositions/nhan-vien', { level: one })
-  const reset = () => clerk.calls('resetPersonnelPassword', { personnelId: 'thu', newPassword: PASSWORD })
-  expect(await done({ mistyped: level(3), meanwhile: reset, right: level(8), reset })).toEqual([
-    'mistyped',
-    'right',
-    'reset',
-  ])
+  for (const uid of ['thu', 'tam']) {
+    const person = { email: address(uid), role: 'user', status: 'active' }
+    backend.documents.set(records(uid), { ...place, department: 'hanh-chinh', ...person })
+    await backend.identity.createUser({ uid, email: address(uid), password: PASSWORD })
+  }
+  const level = (by: typeof clerk, one: number) => () => by.change('categoryPositions/nhan-vien', { level: one })
+  const reset = (personnelId: string) => () =>
+    clerk.calls('resetPersonnelPassword', { personnelId, newPassword: PASSWORD })
+  const slip = { mistyped: level(clerk, 3), meanwhile: reset('thu'), right: level(clerk, 8), reset: reset('thu') }
+  expect(await done(slip)).toEqual(['mistyped', 'right', 'reset'])
+  // Whom an administrator makes a leader is one from that moment on.
+  const meant = { meant: level(admin, 3), lowered: level(clerk, 8), reset: reset('tam') }
+  expect(await done(meant)).toEqual(['meant', 'lowered'])
 })
 
 test('who begins to lead chooses a password and a recovery address that nobody else knows', async () => {

@@ -58,7 +58,7 @@ function beginsToLead(backend: Backend, uid: string) {
 
 // All are asked at once: telephones are reached later, or not at all.
 for (const collection of givingPlaces)
-  onWrite(collection, ({ backend, path, before, after }) => {
+  onWrite(collection, ({ backend, path, before, after, by }) => {
     const people = accountsReached(readerOf(backend.store), path, before, after)
     const to = people.filter((uid) => beginsToLead(backend, uid))
     for (const userId of to) {
@@ -66,7 +66,8 @@ for (const collection of givingPlaces)
       const told = { ...notice, userId, type: 'info', createdAt: new Date(), read: false } satisfies UserNotification
       backend.documents.add(USER_NOTIFICATIONS, told)
     }
-    // A position with a mistyped level makes leaders of all who hold it: they are remembered if it stays so until the night.
-    const remembered = collection === POSITIONS ? undefined : rememberLeaders(backend, people)
+    // A level that a colleague mistypes makes leaders of all in that position: they are remembered if it stays until the night.
+    const mayBeSlip = collection === POSITIONS && isColleague(backend, by)
+    const remembered = mayBeSlip ? undefined : rememberLeaders(backend, people)
     return Promise.all([remembered, to.length && sendPush(backend, { to, ...notice })])
   })
