@@ -21,7 +21,7 @@ import { formerTeams } from '#sanluong/core/unit-team'
 import { DATA_GROUPS, type DataGroup, type Level } from '#utils/assistant/protocol'
 
 /** The person who asks. */
-export interface Asking {
+export interface AssistantUser {
   uid: string
   backend: Backend
   ask: Asker
@@ -63,7 +63,7 @@ const applicationsOf: Record<DataGroup, string> = {
 }
 
 /** Null: the assistant is not for this person. */
-export function asking({ caller, backend }: { caller: Caller; backend: Backend }): Asking | null {
+export function assistantUserOf({ caller, backend }: { caller: Caller; backend: Backend }): AssistantUser | null {
   const { documents } = backend
   const ask: Asker = askerOf({ caller, backend })
   const person = staff(ask)
@@ -115,8 +115,8 @@ export function asking({ caller, backend }: { caller: Caller; backend: Backend }
 }
 
 /** The same, with a refusal. */
-export function askingOrRefused(call: Call): Asking {
-  const found = asking(call)
+export function requireAssistantUser(call: Call): AssistantUser {
+  const found = assistantUserOf(call)
   if (!found) throw new FunctionError('PERMISSION_DENIED', 'Trợ lý AI chưa mở cho chức vụ của anh/chị.')
   return found
 }

@@ -10,14 +10,14 @@ import { type Answer, answerBlock, type ListExport, type SentFile, type StreamRe
 import { addDays, isDay, thisMonth, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { unaccented, unaccentedWords } from '#utils/text'
-import type { Asking } from './access'
+import type { AssistantUser } from './access'
 import { periodIn } from './period'
 import type { Plan } from './plain-questions'
 import './plain-questions'
 import { BUDGET, DAILY, PRICE } from './settings'
 import { allTeams, type Found, type Params, tools, toolsFor } from './tools'
 
-export interface Asked {
+export interface UserQuestion {
   question: string
   app: string
   files: SentFile[]
@@ -45,10 +45,10 @@ const ofDay = (uid: string): [string, '==', unknown][] => [
   ['uid', '==', uid],
   ['ngay', '==', today()],
 ]
-const questionsLeft = ({ backend, uid }: Pick<Asking, 'backend' | 'uid'>) =>
+const questionsLeft = ({ backend, uid }: Pick<AssistantUser, 'backend' | 'uid'>) =>
   Math.max(0, DAILY - backend.documents.count(ASSISTANT_LOG, { where: ofDay(uid) }))
 
-export function spentIn({ backend }: Pick<Asking, 'backend'>, month = thisMonth()) {
+export function spentIn({ backend }: Pick<AssistantUser, 'backend'>, month = thisMonth()) {
   const log = backend.documents.list<LoggedQuestion>(ASSISTANT_LOG, {
     where: [
       ['ngay', '>=', `${month}-01`],
@@ -60,7 +60,7 @@ export function spentIn({ backend }: Pick<Asking, 'backend'>, month = thisMonth(
 
 // ---- what the model is told
 
-function instructions(who: Asking) {
+function instructions(who: AssistantUser) {
   const terms = who.backend.documents.list<StoredTerm>(ASSISTANT_TERMS).map(({ data }) => data)
   return `Bạn là trợ lý số liệu của một công ty cao su. Hôm nay là ${today()}. Người hỏi: ${who.ten}, ${who.chucVu}.
 Trả về MỘT đối tượng JSON: {"congCu": tên công cụ, "thamSo": {"tu": "YYYY-MM-DD", "den": "YYYY-MM-DD", "doi": tên đội, "nhaMay": mã nhà máy}}.
@@ -79,7 +79,7 @@ Từ điển của công ty:
 ${terms.map(({ tu, giaiThich }) => `- ${tu}: ${giaiThich}`).join('\n')}`
 }
 
-async function planFor(who: Asking, { question, files }: Asked, signal?: AbortSignal) {
+async function planFor(who: AssistantUser, { question, files }: UserQuestion, signal?: AbortSignal) {
   const system = instructions(who)
   const readable = files.map(({ ten, b64 }) => ({
     // Pictures were made small, whatever their name says.
@@ -114,7 +114,7 @@ function planIn(answer: AiAnswer): Plan {
 }
 
 /** What a page or a model has sent is taken only where it fits. */
-function cleanParams(who: Asking, sent: Record<string, unknown> = {}): Params {
+function cleanParams(who: AssistantUser, sent: Record<string, unknown> = {}): Params {
   const { tu, den, doi, nhaMay } = sent
   const [first, last] = [isDay(tu) ? tu : undefined, isDay(den) ? den : undefined]
   const turned = first && last && first > last
@@ -153,7 +153,7 @@ function written(found: Found, tool: string, params: Params) {
 }
 
 /** Terms of the company's dictionary that the question uses. */
-function explained({ backend }: Asking, question: string) {
+function explained({ backend }: AssistantUser, question: string) {
   const hay = ` ${unaccentedWords(question)} `
   return backend.documents
     .list<StoredTerm>(ASSISTANT_TERMS)
@@ -162,7 +162,7 @@ function explained({ backend }: Asking, question: string) {
 }
 
 /** What a button does better than a table: filling a workbook's layout, and a code that opens the yield report. */
-function offered({ groups }: Asking, { question, files }: Asked) {
+function offered({ groups }: AssistantUser, { question, files }: UserQuestion) {
   if (!groups.includes('vuon')) return ''
   const asks = unaccented(question)
   const period = periodIn(question)
@@ -183,8 +183,8 @@ interface Outcome {
 }
 
 async function answerText(
-  who: Asking,
-  asked: Asked,
+  who: AssistantUser,
+  asked: UserQuestion,
   step: (text: string) => void,
   signal?: AbortSignal,
 ): Promise<Outcome> {
@@ -220,8 +220,8 @@ async function answerText(
 
 /** Answers a question and writes the log. `tell` hears the steps and the text as it comes. */
 export async function answerQuestion(
-  who: Asking,
-  asked: Asked,
+  who: AssistantUser,
+  asked: UserQuestion,
   tell: (record: StreamRecord) => unknown = () => {},
   signal?: AbortSignal,
 ): Promise<Answer> {
@@ -287,7 +287,7 @@ export async function answerQuestion(
 }
 
 /** The whole list that an answer has shortened. */
-export async function runAgain(who: Asking, tool: string, params: Record<string, unknown>): Promise<Found> {
+export async function runAgain(who: AssistantUser, tool: string, params: Record<string, unknown>): Promise<Found> {
   const [, found] = toolsFor(who).find(([name]) => name === tool) ?? []
   if (!found || !Object.hasOwn(tools, tool))
     throw new FunctionError('PERMISSION_DENIED', 'Anh/chị không có quyền xem danh sách này.')

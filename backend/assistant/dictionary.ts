@@ -4,9 +4,9 @@ import { newId } from '#backend/documents/admin'
 import { ASSISTANT_TERMS, type StoredTerm } from './records'
 import type { Dictionary } from '#utils/assistant/protocol'
 import { byText, unaccented } from '#utils/text'
-import type { Asking } from './access'
+import type { AssistantUser } from './access'
 
-const readTerms = ({ backend, admin }: Asking): Dictionary => ({
+const readTerms = ({ backend, admin }: AssistantUser): Dictionary => ({
   muc: backend.documents
     .list<StoredTerm>(ASSISTANT_TERMS)
     .map(({ id, data: { tu, giaiThich } }) => ({ id, tu, giaiThich }))
@@ -14,7 +14,7 @@ const readTerms = ({ backend, admin }: Asking): Dictionary => ({
   suaDuoc: admin,
 })
 
-export function changeTerms(who: Asking, sent: Record<string, unknown>): Dictionary {
+export function changeTerms(who: AssistantUser, sent: Record<string, unknown>): Dictionary {
   if (sent.lenh !== 'luu' && sent.lenh !== 'xoa') return readTerms(who)
   if (!who.admin) throw new FunctionError('PERMISSION_DENIED', 'Chỉ quản trị viên được sửa từ điển.')
   const { documents } = who.backend

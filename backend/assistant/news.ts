@@ -5,16 +5,16 @@ import { closingDay } from '#sanluong/yield/core/closing-day'
 import { type Bulletin, type NewItems, type NewsItem, answerBlock } from '#utils/assistant/protocol'
 import { addDays, daysFrom, showDay, timeNow, today } from '#utils/dates'
 import { mean, round, showNumber, sum } from '#utils/numbers'
-import type { Asking } from './access'
+import type { AssistantUser } from './access'
 import { teamDays } from './tools'
 import { workFor } from './work'
 
 /** A day's yield that is so many percent off its week is worth a word. */
 const REMARKABLE_PERCENT = 10
 
-const groupOf = ({ level, tenPhong }: Asking) => (level === 'congty' ? 'Ban lãnh đạo' : tenPhong)
+const groupOf = ({ level, tenPhong }: AssistantUser) => (level === 'congty' ? 'Ban lãnh đạo' : tenPhong)
 
-async function yields(who: Asking) {
+async function yields(who: AssistantUser) {
   if (!who.groups.includes('vuon')) return undefined
   const { asOf = '', computedAt } = who.backend.documents.get<YieldState>(YIELD_STATE) ?? {}
   const day = closingDay(asOf, computedAt)
@@ -28,7 +28,7 @@ async function yields(who: Asking) {
 }
 
 /** Each line stands for one thing that is new; the key changes with them. */
-async function newsFor(who: Asking) {
+async function newsFor(who: AssistantUser) {
   const news: NewsItem[] = []
   const found = await yields(who)
   if (found?.last) {
@@ -45,7 +45,7 @@ async function newsFor(who: Asking) {
 
 const slot = () => (timeNow() < '12:00' ? 'sáng' : 'chiều')
 
-export async function bulletin(who: Asking): Promise<Bulletin> {
+export async function bulletin(who: AssistantUser): Promise<Bulletin> {
   const { diem, khoa, found } = await newsFor(who)
   if (!diem.length) return { coBanTin: false, ly: 'Hôm nay chưa có tin mới cho nhóm của anh/chị.' }
   const chart = found?.last
@@ -61,7 +61,7 @@ export async function bulletin(who: Asking): Promise<Bulletin> {
   return { coBanTin: true, ngay: today(), nhom: groupOf(who), khung: slot(), noiDung: lines.join('\n') + chart, khoa }
 }
 
-export async function newItems(who: Asking): Promise<NewItems> {
+export async function newItems(who: AssistantUser): Promise<NewItems> {
   const { documents } = who.backend
   const { diem, khoa } = await newsFor(who)
   const [last] = documents.list<LoggedQuestion>(ASSISTANT_LOG, {

@@ -16,7 +16,7 @@ import { escapeHtml } from '#utils/html'
 import { round, showNumber, sum } from '#utils/numbers'
 import { settings } from '#utils/settings'
 import { plainLetters } from '#utils/text'
-import type { Asking } from './access'
+import type { AssistantUser } from './access'
 import { runAgain } from './answers'
 import { FIELDS, notAdded, pageOf, type Period, type Row } from './report-form'
 import { countedDays, reportRows } from './report-rows'
@@ -42,14 +42,15 @@ function table(title: string, grouping: Grouping, rows: Row[]): DossierSheet {
   )
 }
 
-export const authorLine = ({ ten }: Asking) => `${settings.companyName} · ${ten} lập lúc ${showDayTime(new Date())}`
+export const authorLine = ({ ten }: AssistantUser) =>
+  `${settings.companyName} · ${ten} lập lúc ${showDayTime(new Date())}`
 export const fileNamed = (title: string) =>
   `${plainLetters(title)
     .replace(/[^A-Za-z0-9]+/g, '-')
     .replace(/^-|-$/g, '')
     .slice(0, 100)}.xlsx`
 
-async function asFile(who: Asking, made: DossierSheet): Promise<FileResult> {
+async function asFile(who: AssistantUser, made: DossierSheet): Promise<FileResult> {
   const bytes = await workbookOf([made], authorLine(who))
   return { base64: Buffer.from(bytes).toString('base64'), tenTep: fileNamed(made.tieuDe) }
 }
@@ -69,7 +70,12 @@ function printPage({ tieuDe, cot, dong }: DossierSheet, under: string): string {
   )
 }
 
-export function warningFor({ backend }: Asking, grouping: Grouping, { den }: Period, rows: readonly Row[]): string {
+export function warningFor(
+  { backend }: AssistantUser,
+  grouping: Grouping,
+  { den }: Period,
+  rows: readonly Row[],
+): string {
   if (!rows.length) return 'Không có số liệu trong khoảng ngày này'
   const { asOf = '', computedAt } = backend.documents.get<YieldState>(YIELD_STATE) ?? {}
   const closed = closingDay(asOf, computedAt)
@@ -78,7 +84,7 @@ export function warningFor({ backend }: Asking, grouping: Grouping, { den }: Per
 }
 
 /** One of the house's reports, as the page names it. */
-export async function exportReport(who: Asking, asked: Data): Promise<FileResult | PrintResult> {
+export async function exportReport(who: AssistantUser, asked: Data): Promise<FileResult | PrintResult> {
   const { mau, tu, den = tu } = asked
   if (typeof mau !== 'string' || !Object.hasOwn(SYSTEM_REPORTS, mau))
     throw new FunctionError('NOT_FOUND', 'Không còn mẫu báo cáo này.')
@@ -101,7 +107,7 @@ export async function exportReport(who: Asking, asked: Data): Promise<FileResult
 }
 
 /** The whole list that an answer has shortened. */
-export async function exportList(who: Asking, { congCu, thamSo, ten }: Data): Promise<FileResult> {
+export async function exportList(who: AssistantUser, { congCu, thamSo, ten }: Data): Promise<FileResult> {
   const { title, heads, rows } = await runAgain(who, sentText(congCu, 50), Object(thamSo) as Data)
   const name = sentText(ten, 100) || title
   const made = dossierSheet(

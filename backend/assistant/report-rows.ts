@@ -24,7 +24,7 @@ import { daysBetween, showDay } from '#utils/dates'
 import { sum } from '#utils/numbers'
 import { pointLabel } from '#utils/map/reception-points'
 import { byText } from '#utils/text'
-import type { Asking } from './access'
+import type { AssistantUser } from './access'
 import { ofPeriod } from './long-lists'
 import type { Period, Row } from './report-form'
 import { pointDays, teamDays, teamsOf } from './tools'
@@ -55,7 +55,7 @@ const within = (field: string, { tu, den }: Period): [string, '>=' | '<=', strin
   [field, '<=', den],
 ]
 
-type Reader = (who: Asking, period: Period, teams: Map<string, string>) => Row[] | Promise<Row[]>
+type Reader = (who: AssistantUser, period: Period, teams: Map<string, string>) => Row[] | Promise<Row[]>
 const readers: Record<Grouping, Reader> = {
   doi: async (who, { tu, den, doi }) =>
     added(
@@ -178,7 +178,7 @@ const pointWeights = ({
   tong: qt_qk,
 })
 
-function shownPoints({ documents }: Asking['backend']) {
+function shownPoints({ documents }: AssistantUser['backend']) {
   const names = pointNames(documents)
   return (id: string) => pointLabel(names.get(id))
 }
@@ -189,7 +189,7 @@ const isOverNewYear = ({ tu, den }: Period) => tu.slice(0, 4) < den.slice(0, 4)
  * The days that the rows of a report add up. By lot that is the whole year, whatever part of it was asked for; only a period
  * over New Year is of neither year, and keeps its own.
  */
-export function countedDays({ backend }: Asking, grouping: Grouping, period: Period): Period {
+export function countedDays({ backend }: AssistantUser, grouping: Grouping, period: Period): Period {
   if (grouping !== 'lo') return period
   const year = period.den.slice(0, 4)
   const { asOf = '', from } = backend.documents.get<YieldState>(YIELD_STATE) ?? {}
@@ -199,7 +199,7 @@ export function countedDays({ backend }: Asking, grouping: Grouping, period: Per
 }
 
 /** The table holds one year: from January on the lots that are tapped again lose the old one's figures there. */
-async function lotsUntil(who: Asking, period: Period) {
+async function lotsUntil(who: AssistantUser, period: Period) {
   const { documents } = who.backend
   const year = period.den.slice(0, 4)
   const { asOf = '' } = documents.get<YieldState>(YIELD_STATE) ?? {}
@@ -211,7 +211,7 @@ async function lotsUntil(who: Asking, period: Period) {
 }
 
 /** A refusal has words for the person. */
-export async function reportRows(who: Asking, grouping: Grouping, period: Period): Promise<Row[]> {
+export async function reportRows(who: AssistantUser, grouping: Grouping, period: Period): Promise<Row[]> {
   if (!who.groups.includes('vuon'))
     throw new FunctionError('PERMISSION_DENIED', 'Anh/chị không có quyền xem số liệu vườn cây.')
   const teams = new Map(

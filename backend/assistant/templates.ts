@@ -15,7 +15,7 @@ import {
 import { isDay } from '#utils/dates'
 import { sum } from '#utils/numbers'
 import { byText } from '#utils/text'
-import type { Asking } from './access'
+import type { AssistantUser } from './access'
 import { ASSISTANT_TEMPLATES, type StoredTemplate } from './records'
 import { authorLine, fileNamed, warningFor } from './report-files'
 import type { Period, Row } from './report-form'
@@ -43,15 +43,15 @@ async function opened<Result>(base64: string, open: (book: string) => Promise<Re
 // ---- the templates that somebody may use
 
 type Found = { id: string; data: StoredTemplate }
-const isOwn = ({ uid }: Asking, { data }: Found) => data.uid === uid && !data.phong
-const isShared = ({ phong }: Asking, { data }: Found) => !!phong && data.phong === phong
+const isOwn = ({ uid }: AssistantUser, { data }: Found) => data.uid === uid && !data.phong
+const isShared = ({ phong }: AssistantUser, { data }: Found) => !!phong && data.phong === phong
 
-const templatesOf = ({ backend }: Asking, field: 'uid' | 'phong', value: string) =>
+const templatesOf = ({ backend }: AssistantUser, field: 'uid' | 'phong', value: string) =>
   backend.documents
     .list<StoredTemplate>(ASSISTANT_TEMPLATES, { where: [[field, '==', value]] })
     .sort(byText(({ data }) => data.ten))
 
-function listTemplates(who: Asking): ReportTemplate[] {
+function listTemplates(who: AssistantUser): ReportTemplate[] {
   if (!who.groups.includes('vuon')) return []
   const own = templatesOf(who, 'uid', who.uid).filter((one) => isOwn(who, one))
   const shared = who.phong ? templatesOf(who, 'phong', who.phong) : []
@@ -78,7 +78,7 @@ function listTemplates(who: Asking): ReportTemplate[] {
   ]
 }
 
-function templateFor(who: Asking, id: string): Found {
+function templateFor(who: AssistantUser, id: string): Found {
   const data =
     id && !id.includes('/') ? who.backend.documents.get<StoredTemplate>(`${ASSISTANT_TEMPLATES}/${id}`) : null
   const found = data && { id, data }
@@ -90,12 +90,12 @@ function templateFor(who: Asking, id: string): Found {
 // ---- reading and keeping
 
 /** Of all teams: a template may come from another one. */
-const teamNames = (who: Asking) => allTeams(who).map(({ name }) => name)
+const teamNames = (who: AssistantUser) => allTeams(who).map(({ name }) => name)
 
 /** As it stands: it may end with a blank. */
 const sheetName = (name: unknown) => (typeof name === 'string' ? name.slice(0, 100) : '')
 
-async function readTemplate(who: Asking, sent: Data): Promise<ReadTemplate> {
+async function readTemplate(who: AssistantUser, sent: Data): Promise<ReadTemplate> {
   const wanted = sheetName(sent.sheet)
   const file = sentText(sent.tenTep, 200).replace(/\.xlsx$/i, '')
   const { names, layouts } = await opened(sentText(sent.base64, TEMPLATE_BYTES * 2), (base64) =>
@@ -151,7 +151,7 @@ function definitionIn(sent: unknown): TemplateDefinition {
   }
 }
 
-async function saveTemplate(who: Asking, sent: Data) {
+async function saveTemplate(who: AssistantUser, sent: Data) {
   if (!who.writes) throw new FunctionError('PERMISSION_DENIED', 'Tài khoản chỉ xem không lưu được mẫu.')
   const definition = definitionIn(sent.dinhNghia)
   const base64 = sentText(sent.base64, TEMPLATE_BYTES * 2)
@@ -179,7 +179,7 @@ async function saveTemplate(who: Asking, sent: Data) {
   return { id }
 }
 
-function deleteTemplate(who: Asking, id: string) {
+function deleteTemplate(who: AssistantUser, id: string) {
   const { data } = templateFor(who, id)
   if (!who.writes || (data.uid !== who.uid && !who.admin))
     throw new FunctionError('PERMISSION_DENIED', 'Chỉ người đã tải mẫu lên được xoá mẫu này.')
@@ -187,7 +187,7 @@ function deleteTemplate(who: Asking, id: string) {
   return null
 }
 
-export function changeTemplates(who: Asking, sent: Data): unknown {
+export function changeTemplates(who: AssistantUser, sent: Data): unknown {
   if (sent.lenh === 'ds') return { ds: listTemplates(who) }
   if (!who.groups.includes('vuon'))
     throw new FunctionError('PERMISSION_DENIED', 'Anh/chị không có quyền xem số liệu vườn cây.')
@@ -200,7 +200,7 @@ export function changeTemplates(who: Asking, sent: Data): unknown {
 // ---- filling
 
 /** Nothing for whoever may not see what is bought: the row stays empty. */
-async function purchasesOf(who: Asking, period: Period): Promise<Row> {
+async function purchasesOf(who: AssistantUser, period: Period): Promise<Row> {
   if (!who.seesTeam('')) return {}
   const rows = await reportRows(who, 'thu_mua', { ...period, doi: '', to: '' })
   const fields = Object.keys(TEMPLATE_FIELDS.thu_mua)
@@ -209,7 +209,7 @@ async function purchasesOf(who: Asking, period: Period): Promise<Row> {
   )
 }
 
-export async function exportByTemplate(who: Asking, asked: Data): Promise<FileResult | PrintResult> {
+export async function exportByTemplate(who: AssistantUser, asked: Data): Promise<FileResult | PrintResult> {
   const { data } = templateFor(who, sentText(asked.mauId, 100))
   const { tu, den = tu } = asked
   if (!isDay(tu) || !isDay(den) || tu > den) throw new FunctionError('INVALID_ARGUMENT', 'Chọn khoảng ngày hợp lệ.')

@@ -3,7 +3,7 @@ import { askerOf, FunctionError } from '#backend/functions/registry'
 import { shiftReport } from '#backend/diemdanh/jobs/guard-shifts'
 import { harvestByDay } from '#backend/sanluong/jobs/yield-reckoning'
 import { inShort } from '#diemdanh/shifts/core/shifts'
-import { type Asking } from './access'
+import { type AssistantUser } from './access'
 import { ofPeriod } from './long-lists'
 import { workFor } from './work'
 import { productName } from '#records/factories'
@@ -54,12 +54,12 @@ export interface Tool {
   /** Without a group everybody may ask. */
   group?: DataGroup
   /** A right of its own. */
-  isFor?: (who: Asking) => boolean
+  isFor?: (who: AssistantUser) => boolean
   /** What it gives, for the model that chooses. */
   about: string
   /** What the person reads meanwhile. */
   step: string
-  run: (who: Asking, params: Params) => Found | Promise<Found>
+  run: (who: AssistantUser, params: Params) => Found | Promise<Found>
 }
 
 export const periodText = (from: string, to: string) =>
@@ -67,7 +67,7 @@ export const periodText = (from: string, to: string) =>
 const kg = (value: number) => `${showNumber(value, 0)} kg`
 
 /** The company's production teams, by name: "Veloa". */
-export const allTeams = ({ backend }: Pick<Asking, 'backend'>) =>
+export const allTeams = ({ backend }: Pick<AssistantUser, 'backend'>) =>
   backend.documents
     .list<Unit>(COL.doi)
     .filter(({ data }) => isProductionTeam(data))
@@ -78,16 +78,16 @@ export const allTeams = ({ backend }: Pick<Asking, 'backend'>) =>
     .sort(byText(({ name }) => name))
 
 /** Those that the person sees. */
-export const teamsOf = (who: Asking) => allTeams(who).filter(({ code }) => who.seesTeam(code))
+export const teamsOf = (who: AssistantUser) => allTeams(who).filter(({ code }) => who.seesTeam(code))
 
 /** Whoever asks for another unit is told so: his own figures would pass for that one's. */
 const refuse = (unit: string) =>
   new FunctionError('PERMISSION_DENIED', `Anh/chị không có quyền xem số liệu của ${unit}.`)
-const checkFactory = (who: Asking, factory?: string) => {
+const checkFactory = (who: AssistantUser, factory?: string) => {
   if (factory && !who.seesFactory(factory)) throw refuse(`nhà máy ${factory}`)
 }
 
-const namesOf = (who: Asking, team: string) =>
+const namesOf = (who: AssistantUser, team: string) =>
   new Map(teamsOf(who).flatMap(({ code, name }) => (!team || name === team ? [[code, name] as const] : [])))
 
 /** Dry kg by kind. */
@@ -97,7 +97,7 @@ export interface TeamDay extends Record<Loai | 'tong', number> {
 }
 
 /** What the factories accepted, by day and team: the figures of the company's yield report. */
-export async function teamDays(who: Asking, from: string, to: string, team = ''): Promise<TeamDay[]> {
+export async function teamDays(who: AssistantUser, from: string, to: string, team = ''): Promise<TeamDay[]> {
   const names = namesOf(who, team)
   const units = who.backend.documents
     .list<Unit>(COL.doi)
@@ -117,7 +117,7 @@ export async function teamDays(who: Asking, from: string, to: string, team = '')
 }
 
 /** What the reception points gave back to their workers, by day. */
-export async function pointDays(who: Asking, from: string, to: string, team = '') {
+export async function pointDays(who: AssistantUser, from: string, to: string, team = '') {
   const teams = namesOf(who, team)
   const fields = ['ngay', 'doiId', 'toId', 'soCN', 'qt_nuoc', 'qt_chen', 'qt_dong', 'qt_day', 'qt_qk'] as const
   const found = await ofPeriod<PointDay, (typeof fields)[number]>(who.backend, POINT_DAYS, ['ngay', from, to], fields)
@@ -376,7 +376,7 @@ const workTool: Tool = {
   },
 }
 
-const asks = ({ ask: { caller }, backend }: Asking) => askerOf({ caller, backend })
+const asks = ({ ask: { caller }, backend }: AssistantUser) => askerOf({ caller, backend })
 const MOST_SHIFT_DAYS = 7
 const guardsTool: Tool = {
   isFor: (who) => asks(who).sees('attendance.lead:*'),
@@ -417,7 +417,7 @@ export const tools: Record<string, Tool> = {
 }
 
 /** The tools for what this person may ask about. */
-export const toolsFor = (who: Asking) =>
+export const toolsFor = (who: AssistantUser) =>
   Object.entries(tools).filter(
     ([, { group, isFor }]) => (!group || who.groups.includes(group)) && (isFor?.(who) ?? true),
   )

@@ -6,7 +6,7 @@ import { ASSISTANT_WORK, type StoredWork, workOf } from './records'
 import { isFactory } from '#records/factories'
 import { workKindOf, type WorkItem, type WorkList } from '#utils/assistant/protocol'
 import { daysBetween, timeNow, today } from '#utils/dates'
-import type { Asking } from './access'
+import type { AssistantUser } from './access'
 
 /** What a scan says of one unit. */
 export interface Finding {
@@ -30,16 +30,16 @@ export interface Finding {
 const MAX_LINES = 60
 
 /** Leaders see the work of every unit, as far as they open its application; all others that of their own. */
-const sees = (who: Asking, unit: string) =>
+const sees = (who: AssistantUser, unit: string) =>
   isOwn(who, unit) || (who.level === 'congty' && who.groups.includes(isFactory(unit) ? 'nhamay' : 'vuon'))
 
 /** The unit's own people report an item as fixed; administrators for everybody. */
-const isOwn = ({ admin, teams, person, backend }: Asking, unit: string) => {
+const isOwn = ({ admin, teams, person, backend }: AssistantUser, unit: string) => {
   const ofDepartment = backend.documents.get<{ factory?: string }>(`categoryDepartments/${person.department}`)
   return admin || teams.includes(unit) || (isFactory(unit) && unit === (person.factory || ofDepartment?.factory))
 }
 
-export function workFor(who: Asking): WorkList {
+export function workFor(who: AssistantUser): WorkList {
   const now = today()
   const ds = who.backend.documents
     .list<StoredWork>(ASSISTANT_WORK)
@@ -55,7 +55,7 @@ export function workFor(who: Asking): WorkList {
   return { ds, lanhDao: who.level === 'congty' }
 }
 
-export function reportFixed(who: Asking, id: string) {
+export function reportFixed(who: AssistantUser, id: string) {
   const { documents } = who.backend
   const path = `${ASSISTANT_WORK}/${id}`
   const item = id && !id.includes('/') ? documents.get<StoredWork>(path) : null

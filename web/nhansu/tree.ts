@@ -4,7 +4,7 @@ import { narrow } from '#components/page/narrow'
 import { redraw } from '#components/screens'
 import { tree } from '#components/tables/tree'
 import { publish } from '#utils/modules'
-import { unitNow, unitTree, WHOLE, withChildren } from './core/units'
+import { unitOf, unitTree, WHOLE, withChildren } from './core/units'
 import { isUnread } from './page'
 import { NhansuState } from './state'
 import { nodeOf } from './unit-node'
@@ -21,7 +21,7 @@ function select(id: string) {
   const found = withChildren(build()).find((node) => node.id === id)
   if (!found) return
   const { type, children } = found
-  NhansuState.selection = unitNow(found, found)
+  NhansuState.selection = unitOf(found)
   if (children.length) NhansuState.expanded.add(id)
   if (narrow.matches && type !== 'root' && type !== 'factory') drawer = false
   redraw()

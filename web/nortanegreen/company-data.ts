@@ -10,10 +10,23 @@ const PERIOD = YEAR
 
 type Use = number | ''
 /**
- * Code, name, group, unit, kgCO2e per unit, uncertainty in per cent, source; then how much of it is used: on a farm per
- * hectare, and in factories per tonne of product: shared, directly by block rubber, directly by centrifuged latex.
+ * `factor`: kgCO2e per unit; `uncertainty` in per cent. Then how much of it is used: on a farm per hectare, in factories per
+ * tonne of product.
  */
-type Row = [string, string, string, string, number | null, number | null, Source, Use?, Use?, Use?, Use?]
+type Row = [
+  code: string,
+  name: string,
+  group: string,
+  unit: string,
+  factor: number | null,
+  uncertainty: number | null,
+  source: Source,
+  perHectare?: Use,
+  shared?: Use,
+  forBlocks?: Use,
+  forLatex?: Use,
+]
+const usesOf = (row: Row) => ({ perHectare: row[7], shared: row[8], forBlocks: row[9], forLatex: row[10] })
 
 type Source = keyof typeof SOURCES
 const SOURCES = {
@@ -307,14 +320,20 @@ function inventory(siteId: (name: string) => number): PeriodData['dong_lci'] {
 
   const activities = new Set(['Phát thải từ đất', 'Nhiên liệu', 'Điện năng', 'Nước', 'Vận chuyển', 'Chất thải'])
   for (const { ten, hectares } of FARMS)
-    for (const row of ROWS)
-      if (row[7])
-        add(row, ten, row[7] * hectares, {
+    for (const row of ROWS) {
+      const { perHectare } = usesOf(row)
+      if (perHectare)
+        add(row, ten, perHectare * hectares, {
           lop: activities.has(row[2]) ? 'NT_HOAT_DONG' : 'NT_VAT_TU',
           quy_tac_phan_bo: 'KHOI_LUONG',
         })
+    }
   const shared = { lop: 'NM_DUNG_CHUNG', quy_tac_phan_bo: 'KHOI_LUONG_THEO_DIA_DIEM' }
-  for (const { ten } of FACTORIES) for (const row of ROWS) if (row[8]) add(row, ten, row[8] * tonnesAt(ten), shared)
+  for (const { ten } of FACTORIES)
+    for (const row of ROWS) {
+      const perTonne = usesOf(row).shared
+      if (perTonne) add(row, ten, perTonne * tonnesAt(ten), shared)
+    }
   for (const [code, perTonne] of SHARED_CONTRACTS)
     add(
       ROWS.find(([key]) => key === code)!,
@@ -327,7 +346,8 @@ function inventory(siteId: (name: string) => number): PeriodData['dong_lci'] {
     )
   for (const [at, { ma, site, tonnes }] of PRODUCTS.entries())
     for (const row of ROWS) {
-      const perTonne = row[site === LATEX ? 10 : 9]
+      const { forLatex, forBlocks } = usesOf(row)
+      const perTonne = site === LATEX ? forLatex : forBlocks
       // One figure is much too high, as happens in real books: the review has something to find.
       const times = ma === 'SVR20' && row[0] === 'EF-FUEL-BURN' ? 4 : 1
       const direct = { lop: 'NM_NGUON', quy_tac_phan_bo: 'TRUC_TIEP', san_pham_id: at + 1 }

@@ -32,7 +32,7 @@ function watchConsent() {
   })
 }
 
-/** Its file comes behind the page's start, and is there without a network. */
+/** Fetched after the page's start, so that it also opens without a network. */
 const menu = fieldFile(() => import('./account-menu'))
 
 export async function toggleMenu(event: Event) {
@@ -42,10 +42,10 @@ export async function toggleMenu(event: Event) {
   if (me) (await load(menu))?.openAccountMenu(button, me, { openProfileModal, openChangePasswordModal, signOut })
 }
 
-/** Without a network, too: there most is left waiting. */
+/** Fetched early as well: without a network most is left waiting on the device. */
 const unsent = fieldFile(() => import('#utils/offline/unsent'))
 
-/** Where something waits on the device, or the network is away. Undefined: nothing was asked; where it cannot be, the way out stays open. */
+/** Asks where something still waits on the device. Undefined: there was nothing to ask. */
 async function askFirst() {
   const [{ wordsBeforeSignOut }, { ask }] = await Promise.all([unsent(), import('#components/dialog')])
   const text = await wordsBeforeSignOut()

@@ -6,7 +6,8 @@ interface Surroundings {
   process?: { env: { COMPANY_SETTINGS?: string } }
 }
 const { document, process } = globalThis as Surroundings // service workers have neither
-const told = document?.querySelector('meta[name="company"]')?.getAttribute('content') ?? process?.env.COMPANY_SETTINGS
+const companySettings =
+  document?.querySelector('meta[name="company"]')?.getAttribute('content') ?? process?.env.COMPANY_SETTINGS
 
 const shipped = {
   companyName: 'Công ty Cổ phần Cao su Dorvan',
@@ -69,7 +70,7 @@ type Own =
   | 'supportEmail'
 export const settings: Omit<typeof shipped, Own> & Record<Own, string> = {
   ...shipped,
-  ...(JSON.parse(told ?? '{}') as object),
+  ...(JSON.parse(companySettings ?? '{}') as object),
 }
 /** Behind a word, with its blank: "bản đồ vườn DORVAN"; '' without a short name. */
 export const companyTag = settings.shortName && ` ${settings.shortName.toUpperCase()}`

@@ -1,6 +1,6 @@
 // The navigation page's own worker: with it the page opens, finds a lot and leads there without a network from the
 // start. It answers for nothing but the page's files, its data and the map pictures that somebody stored before.
-import { isAsset, isPicture, keptPage } from './parts/kept-page'
+import { isAsset, isMapTile, keptPage } from './parts/kept-page'
 
 declare const self: ServiceWorkerGlobalScope
 
@@ -20,7 +20,7 @@ const CLIPS = '/audio/danduong/'
 const kept = keptPage({
   page: PAGE,
   cache: APP,
-  of: (path) => (/\/maplibre-gl[^/]*$/.test(path) ? LIBRARY : APP),
+  cacheOf: (path) => (/\/maplibre-gl[^/]*$/.test(path) ? LIBRARY : APP),
 })
 
 async function keepClips() {
@@ -51,7 +51,7 @@ self.addEventListener('fetch', (event) => {
   const path = url.pathname
   if (request.method !== 'GET' || !BUILT_FILES.length) return
   if (url.origin !== location.origin) {
-    if (isPicture(url))
+    if (isMapTile(url))
       event.respondWith(
         caches
           .open(PICTURES)

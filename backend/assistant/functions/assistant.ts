@@ -1,6 +1,6 @@
 // The AI assistant: questions, alone or as a stream, and what its panel asks for; the log for administrators.
-import { asking, askingOrRefused, type Asking } from '#backend/assistant/access'
-import { answerQuestion, type Asked } from '#backend/assistant/answers'
+import { assistantUserOf, requireAssistantUser, type AssistantUser } from '#backend/assistant/access'
+import { answerQuestion, type UserQuestion } from '#backend/assistant/answers'
 import { changeTerms } from '#backend/assistant/dictionary'
 import {
   eraseOf,
@@ -33,7 +33,7 @@ import {
 const MAX_BYTES = 12 << 20
 const MAX_FILES = 10
 
-function askedIn({ cauHoi, app, tep, viTri }: Data): Asked {
+function questionIn({ cauHoi, app, tep, viTri }: Data): UserQuestion {
   const question = sentText(cauHoi, 4000)
   if (!question) throw new FunctionError('INVALID_ARGUMENT', 'Chưa có câu hỏi.')
   const files = (Array.isArray(tep) ? (tep as Partial<SentFile>[]) : []).map((file) => ({
@@ -46,7 +46,7 @@ function askedIn({ cauHoi, app, tep, viTri }: Data): Asked {
   return { question, app: sentText(app, 100), files, place: sentText(viTri, 1000) }
 }
 
-function suggestions({ groups }: Asking) {
+function suggestions({ groups }: AssistantUser) {
   return [
     ...(groups.includes('vuon') ? ['Sản lượng hôm qua theo đội?', 'Sản lượng 7 ngày qua?'] : []),
     ...(groups.includes('nhamay') ? ['Tháng này các nhà máy ra bao nhiêu lô thành phẩm?'] : []),
@@ -54,9 +54,9 @@ function suggestions({ groups }: Asking) {
   ]
 }
 
-/** One request each, by the member that names it. */
-const requests: Record<string, (who: Asking, value: Data, call: Call) => unknown> = {
-  cauHoi: (who, _, { data, signal }) => answerQuestion(who, askedIn(data), undefined, signal),
+/** What may be asked for, by the field of the request that names it. */
+const requests: Record<string, (who: AssistantUser, value: Data, call: Call) => unknown> = {
+  cauHoi: (who, _, { data, signal }) => answerQuestion(who, questionIn(data), undefined, signal),
   xoaLichSu: ({ backend, uid }) => ({ daXoa: eraseOf(backend, uid) }),
   danhGia: ({ backend, uid }, { id, tot, ghiChu }) =>
     rateAnswer(backend, uid, { id: sentText(id, 100), good: tot === true, note: sentText(ghiChu, 1000) }),
@@ -75,7 +75,7 @@ const requests: Record<string, (who: Asking, value: Data, call: Call) => unknown
 callable('hoiAI', staffOnly, (call) => {
   const { data } = call
   if (data.kiem) {
-    const who = asking(call)
+    const who = assistantUserOf(call)
     if (!who) return { duoc: false }
     const { ten, groups, admin } = who
     const access: AssistantAccess = {
@@ -88,7 +88,7 @@ callable('hoiAI', staffOnly, (call) => {
     }
     return access
   }
-  const who = askingOrRefused(call)
+  const who = requireAssistantUser(call)
   const name = Object.keys(requests).find((one) => data[one])
   if (!name) throw new FunctionError('INVALID_ARGUMENT', 'Yêu cầu không hợp lệ.')
   const value = data[name]
@@ -99,8 +99,8 @@ callable('hoiAI', staffOnly, (call) => {
 const PAUSE_MS = 25
 
 callable('hoiAILuong', staffOnly, async (call) => {
-  const who = askingOrRefused(call)
-  const asked = askedIn(call.data)
+  const who = requireAssistantUser(call)
+  const asked = questionIn(call.data)
   const send = sendEvents(call)
   try {
     const kq = await answerQuestion(
@@ -122,7 +122,7 @@ callable('hoiAILuong', staffOnly, async (call) => {
 
 callable('hoiAINhatKy', adminsOnly, (call) => {
   const { data, backend, caller } = call
-  const by = asking(call)?.ten ?? caller.uid
+  const by = assistantUserOf(call)?.ten ?? caller.uid
   if (data.cauHinh === 'luu') return saveRights(backend, by, data)
   if (data.cauHinh) return readRights(backend)
   if (data.xuat) return exportUnanswered(backend, data.caDaXuLy === true)
@@ -132,12 +132,12 @@ callable('hoiAINhatKy', adminsOnly, (call) => {
 })
 
 /** Speaking takes seconds of the machine: some pieces of an answer at once, then one every few seconds. */
-const spoken = new Pace(10, 4000)
+const speechPace = new Pace(10, 4000)
 
 callable('hoiAIDoc', staffOnly, async (call) => {
-  askingOrRefused(call)
+  requireAssistantUser(call)
   const said = sentText(call.data.text, SPOKEN_AT_ONCE)
-  if (!spoken.take(call.caller.uid))
+  if (!speechPace.take(call.caller.uid))
     throw new FunctionError('RESOURCE_EXHAUSTED', 'Máy chủ đang bận, vui lòng thử lại sau ít phút.')
   return { mp3: said && (await speechOf(said, call.signal)) }
 })

@@ -15,12 +15,12 @@ import { onChange } from '#backend/jobs/index'
 const hasSamples = (was: FinishedLot, is: FinishedLot) =>
   !!was.batchNM && !was.deletedAt && !is.deletedAt && !was.latexStorage
 
-onChange(FINISHED_LOTS, numberedOn, ({ backend: { documents }, id, before: was, after: is }) => {
-  const [from, to] = [numberedOn(was), numberedOn(is)]
+onChange(FINISHED_LOTS, numberedOn, ({ backend: { documents }, id, before, after }) => {
+  const [from, to] = [numberedOn(before), numberedOn(after)]
   // Another year has numbers of its own: the laboratory gives them.
-  if (!hasSamples(was, is) || !isDay(from) || !isDay(to) || lotYear(was) !== lotYear(is)) return
+  if (!hasSamples(before, after) || !isDay(from) || !isDay(to) || lotYear(before) !== lotYear(after)) return
   const { earlier } = readerFor(documents)
-  for (const sample of samplesOf({ id, earlier }, was)) {
+  for (const sample of samplesOf({ id, earlier }, before)) {
     // Without a day of preparation the results are filed by this one.
     if (sample.sampleDate !== from || !sample.prepDate || sample.prepDate < to) continue
     if (sampleSettled(sample, earlier)?.fields.includes('sampleDate')) continue
@@ -33,11 +33,11 @@ onChange(FINISHED_LOTS, numberedOn, ({ backend: { documents }, id, before: was, 
 })
 
 const gradeOf = (lot: FinishedLot) => gradeKey(lotGrade(lot))
-onChange(FINISHED_LOTS, gradeOf, ({ backend: { documents }, id, before: was, after: is, judged }) => {
-  if (!judged || !hasSamples(was, is)) return
+onChange(FINISHED_LOTS, gradeOf, ({ backend: { documents }, id, before, after, judged }) => {
+  if (!judged || !hasSamples(before, after)) return
   const from = readerFor(documents)
-  for (const sample of regradedWith({ ...from, id }, was)) {
-    const next = regradedAs(from, sample, is)
+  for (const sample of regradedWith({ ...from, id }, before)) {
+    const next = regradedAs(from, sample, after)
     if (next) documents.update(`${SAMPLES}/${sample.id}`, next)
   }
 })

@@ -14,14 +14,14 @@ import { lotOfSample } from '#sanxuat/lots/core/known-by'
 import { correct } from '#backend/jobs/correct'
 import { onChange } from '#backend/jobs/index'
 
-onChange(SAMPLES, ['batchPKN'], ({ backend: { documents }, id, before: was, after: now }) => {
-  if (!was.batchPKN) return
-  const book = new LotBook([was]) // a lot of another year may have had the number, too
+onChange(SAMPLES, ['batchPKN'], ({ backend: { documents }, id, before, after: now }) => {
+  if (!before.batchPKN) return
+  const book = new LotBook([before]) // a lot of another year may have had the number, too
   // What an earlier change of the same renumbering brought here has its sample already.
   const isOwn = ({ sampleId, testDate }: TestChange) =>
-    sampleId ? sampleId === id : !!book.ofRow(testDate, was.batchPKN)
+    sampleId ? sampleId === id : !!book.ofRow(testDate, before.batchPKN)
   const named = { lot: now.batchPKN, sampleId: id }
-  correct(documents, TEST_CHANGES, { lot: was.batchPKN }, (one) => (isOwn(one) ? named : undefined))
+  correct(documents, TEST_CHANGES, { lot: before.batchPKN }, (one) => (isOwn(one) ? named : undefined))
 })
 
 /** One for all samples of a commit: it reads each sheet once. */
@@ -33,14 +33,14 @@ function readerOf(backend: Backend) {
   return from
 }
 
-onChange(SAMPLES, ['grade'], ({ backend, id, path, before: was, after: now }) => {
+onChange(SAMPLES, ['grade'], ({ backend, id, path, before, after: now }) => {
   const { documents } = backend
   const from = readerOf(backend)
-  if (!was.grade || !isTested(from, was)) return
-  documents.update(path, { testedAs: [...new Set([...(now.testedAs ?? []), was.grade])] })
+  if (!before.grade || !isTested(from, before)) return
+  documents.update(path, { testedAs: [...new Set([...(now.testedAs ?? []), before.grade])] })
   // Its number is taken under the new grade, too: results are found by it.
-  const named = from.earlier(SAMPLES, 'batchNM', '==', was.batchNM) as unknown as SvrSample[]
-  const lot = lotOfSample(was, lotsNumbered(from.earlier, was.batchNM ?? ''), [{ ...was, id }, ...named])
+  const named = from.earlier(SAMPLES, 'batchNM', '==', before.batchNM) as unknown as SvrSample[]
+  const lot = lotOfSample(before, lotsNumbered(from.earlier, before.batchNM ?? ''), [{ ...before, id }, ...named])
   if (lot)
     documents.update(`${FINISHED_LOTS}/${lot.id}`, {
       sampledAs: [...new Set([...(lot.sampledAs ?? []), gradeKey(now.grade)])],

@@ -26,24 +26,24 @@ function takeAlong(backend: Backend, id: string, delivery: Partial<Instruction>)
   correct(backend.documents, CONTAINERS, { diId: id }, fields, containerSettled)
 }
 
-onWrite(INSTRUCTIONS, ({ backend, id, before: was, after: is }) => {
+onWrite(INSTRUCTIONS, ({ backend, id, before, after }) => {
   // One that was deleted and written anew has its containers still.
-  if (is && !(was && (was.orderId || '') === (is.orderId || ''))) takeAlong(backend, id, is)
+  if (after && !(before && (before.orderId || '') === (after.orderId || ''))) takeAlong(backend, id, after)
 })
 
 /** It was packed on a page that had not heard of the delivery's new contract. */
-onWrite(CONTAINERS, ({ backend, after: is, judged }) => {
-  const delivery = judged && is?.diId ? readOne(backend.documents, INSTRUCTIONS, is.diId) : undefined
-  if (delivery && (delivery.orderId || '') !== (is!.orderId || '')) takeAlong(backend, is!.diId!, delivery)
+onWrite(CONTAINERS, ({ backend, after, judged }) => {
+  const delivery = judged && after?.diId ? readOne(backend.documents, INSTRUCTIONS, after.diId) : undefined
+  if (delivery && (delivery.orderId || '') !== (after!.orderId || '')) takeAlong(backend, after!.diId!, delivery)
 })
 
 /** The laboratory's papers and the lists name buyer and contract as the delivery does. */
-onChange(ORDERS, ['orderCode', 'buyerName', 'channel'], ({ backend, id, before: was, after: is }) => {
+onChange(ORDERS, ['orderCode', 'buyerName', 'channel'], ({ backend, id, before, after }) => {
   const { documents } = backend
-  const { orderCode = '', buyerName, channel } = is
+  const { orderCode = '', buyerName, channel } = after
   const named = { orderCode, ...(buyerName && { buyerName }), ...(channel && { channel }) }
   correct(documents, INSTRUCTIONS, { orderId: id }, named, instructionSettled)
   // A partner may have decided otherwise about the gardens of its goods.
-  const shown = was.channel === channel ? {} : shownIn(backend, channel)
+  const shown = before.channel === channel ? {} : shownIn(backend, channel)
   correct(documents, CONTAINERS, { orderId: id }, { orderCode, ...shown }, containerSettled)
 })

@@ -63,14 +63,15 @@ function tellContracts(documents: Backend['documents'], ids: readonly string[]) 
 }
 const tellAll = gathered(({ documents }, ids) => tellContracts(documents, ids))
 
-onWrite(CONTAINERS, ({ backend, id, before: was, after: is, judged }) => {
+onWrite(CONTAINERS, ({ backend, id, before, after, judged }) => {
   const told = (one: Container | null) => [one?.compliance, one?.lotIds, one?.lotEntries, one?.orderId]
   // The back end itself moves containers with their delivery.
-  if ((!judged && was?.orderId === is?.orderId) || isDeepStrictEqual(told(was), told(is))) return undefined
+  if ((!judged && before?.orderId === after?.orderId) || isDeepStrictEqual(told(before), told(after))) return undefined
   // Goods that have left were judged then: a seal that is written down later says nothing of their gardens.
-  const stays = was?.compliance && is && hasLeft(was) && hasLeft(is) && isDeepStrictEqual(was.lotIds, is.lotIds)
-  if (stays) backend.documents.update(`${CONTAINERS}/${id}`, { compliance: was.compliance })
-  return Promise.all([is && !stays && judgeAll(backend, [id]), tellAll(backend, [was?.orderId, is?.orderId])])
+  const stays =
+    before?.compliance && after && hasLeft(before) && hasLeft(after) && isDeepStrictEqual(before.lotIds, after.lotIds)
+  if (stays) backend.documents.update(`${CONTAINERS}/${id}`, { compliance: before.compliance })
+  return Promise.all([after && !stays && judgeAll(backend, [id]), tellAll(backend, [before?.orderId, after?.orderId])])
 })
 
 const gardens = [GARDEN_MAP, GARDEN_SCREENING]

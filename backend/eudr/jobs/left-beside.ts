@@ -45,9 +45,11 @@ const tellAll = gathered(({ documents }, ids) => {
 
 const lotsIn = (container: Container | null) =>
   container ? linesOf(container, () => undefined).map(({ lotId }) => lotId) : []
-onWrite(CONTAINERS, ({ backend, before: was, after: is }) => {
+onWrite(CONTAINERS, ({ backend, before, after }) => {
   const told = (one: Container | null | undefined) => [one?.lotEntries, one?.lotIds, one?.diId, one?.status]
-  return isDeepStrictEqual(told(was), told(is)) ? undefined : tellAll(backend, [...lotsIn(was!), ...lotsIn(is!)])
+  return isDeepStrictEqual(told(before), told(after))
+    ? undefined
+    : tellAll(backend, [...lotsIn(before!), ...lotsIn(after!)])
 })
 
 const takenBy = (slips: readonly (Partial<ExportSlip> | null)[]) =>
@@ -55,13 +57,13 @@ const takenBy = (slips: readonly (Partial<ExportSlip> | null)[]) =>
 onWrite(EXPORT_SLIPS, ({ backend, before, after }) => tellAll(backend, takenBy([before, after])))
 
 /** Whether a slip is of this delivery rests on its number and buyer. */
-onWrite(INSTRUCTIONS, ({ backend, before: was, after: is }) => {
+onWrite(INSTRUCTIONS, ({ backend, before, after }) => {
   const told = (one: Instruction | null | undefined) => [one?.diCode, one?.orderId, one?.buyerName]
-  if (isDeepStrictEqual(told(was), told(is))) return undefined
+  if (isDeepStrictEqual(told(before), told(after))) return undefined
   const books = booksOf(backend.documents)
   return tellAll(
     backend,
-    [was, is].flatMap((one) => takenBy(withCode(books, EXPORT_SLIPS, 'chiThi', one?.diCode))),
+    [before, after].flatMap((one) => takenBy(withCode(books, EXPORT_SLIPS, 'chiThi', one?.diCode))),
   )
 })
 

@@ -65,9 +65,9 @@ const tellNew = gathered<{ id: string; had: string[] }>(({ documents }, changed)
     if (Object.keys(change).length) documents.update(`${FINISHED_LOTS}/${id}`, change)
   }
 })
-onWrite(FINISHED_LOTS, ({ backend, id, before: was, after: is, judged }) =>
-  judged && is && !(was && isDeepStrictEqual(origin(was), origin(is)))
-    ? tellNew(backend, [{ id, had: lotPlots(was ?? {}) }])
+onWrite(FINISHED_LOTS, ({ backend, id, before, after, judged }) =>
+  judged && after && !(before && isDeepStrictEqual(origin(before), origin(after)))
+    ? tellNew(backend, [{ id, had: lotPlots(before ?? {}) }])
     : undefined,
 )
 

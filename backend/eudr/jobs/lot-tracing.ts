@@ -15,16 +15,17 @@ function count({ documents }: Backend, id: string, lot: Partial<FinishedLot>) {
   if (!isDeepStrictEqual(lot.tracing, tracing)) documents.update(`${FINISHED_LOTS}/${id}`, { tracing })
 }
 
-onWrite(FINISHED_LOTS, ({ backend, id, before: was, after: is, judged }) => {
+onWrite(FINISHED_LOTS, ({ backend, id, before, after, judged }) => {
   const told = (lot: FinishedLot | null) => [tanksOf(lot ?? {}), lot?.topUps ?? [], lot?.hoBanh ?? {}, lot?.tracing]
-  if (judged && is && tanksOf(is).length && !isDeepStrictEqual(told(was), told(is))) count(backend, id, is)
+  if (judged && after && tanksOf(after).length && !isDeepStrictEqual(told(before), told(after)))
+    count(backend, id, after)
 })
 
 /** Its gardens may have been found later. */
-onWrite(BLENDING, ({ backend, id, before: was, after: is }) => {
+onWrite(BLENDING, ({ backend, id, before, after }) => {
   const { documents } = backend
   const { get } = readerFor(documents)
-  if (!was || namesItsGardens(was, get) === namesItsGardens(is ?? null, get)) return
+  if (!before || namesItsGardens(before, get) === namesItsGardens(after ?? null, get)) return
   const lots = documents.list(FINISHED_LOTS, { where: [['blendingRefs', 'array-contains', id]] })
   const latex = documents.list(FINISHED_LOTS, { where: [['latexStorage', '==', true]] })
   for (const lot of [...lots, ...latex.filter(({ data }) => tanksOf(data).includes(id))])

@@ -32,14 +32,14 @@ const tellLots = gathered(({ documents }, ids) => {
   }
 })
 
-onWrite(CONTAINERS, ({ backend, before: was, after: is }) =>
-  isDeepStrictEqual(told(was), told(is)) ? undefined : tellLots(backend, [...lotsOf(was), ...lotsOf(is)]),
+onWrite(CONTAINERS, ({ backend, before, after }) =>
+  isDeepStrictEqual(told(before), told(after)) ? undefined : tellLots(backend, [...lotsOf(before), ...lotsOf(after)]),
 )
 
-onChange(FINISHED_LOTS, unitWeight, ({ backend: { documents }, id, after: is }) => {
-  if (is.latexStorage) return
+onChange(FINISHED_LOTS, unitWeight, ({ backend: { documents }, id, after }) => {
+  if (after.latexStorage) return
   const weighed = ({ lotEntries: packed = [] }: Container) => {
-    const weight = (bales: number) => round(bales * unitWeight(is), 2)
+    const weight = (bales: number) => round(bales * unitWeight(after), 2)
     const lotEntries = packed.map((one) => (one.lotId === id ? { ...one, weight: weight(one.bales) } : one))
     return packed.length ? { lotEntries, totalWeight: round(sum(lotEntries.map((one) => one.weight)), 2) } : undefined
   }

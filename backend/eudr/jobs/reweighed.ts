@@ -1,4 +1,4 @@
-// Latex is tested hours after it was poured, and weighings are corrected: what a tank holds of a truck follows.
+// Latex is tested hours after it was partsInTanks, and weighings are corrected: what a tank holds of a truck follows.
 import { isDeepStrictEqual } from 'node:util'
 import { readerFor } from '#backend/rules/reader'
 import { type Documents, readAll } from '#backend/eudr/trace/records'
@@ -19,31 +19,34 @@ import { gathered, onChange, onWrite } from '#backend/jobs/index'
 import { tanksHolding, tellHolders, type WeighedTruck, weightsOf } from './truck-holders'
 
 /** The parts of this truck that lie in blending tanks. */
-const poured = (documents: Documents, truck: string, day: string) =>
+const partsInTanks = (documents: Documents, truck: string, day: string) =>
   tanksHolding(documents, truck, day).flatMap(({ id, path, data: { allocations, deletedAt } }) =>
     allocations && !deletedAt ? [{ id, path, allocations }] : [],
   )
 
-const fedTo = (day: WorkbookDay | null, truck: string) =>
+const kgFedTo = (day: WorkbookDay | null, truck: string) =>
   feedsOf(day, '').reduce((sum, { deliveryId, allocatedKg }) => sum + (deliveryId === truck ? allocatedKg : 0), 0)
 
 /**
- * Of a truck that was shared among tanks, or with the centrifuge, only people know who got less: the board asks them. `known`:
- * only where it does so already.
+ * Of a truck that was shared among tanks, or with the centrifuge, only people know who got less: the board asks them.
+ * `onlyMarked`: only where it does so already.
  */
-function markExcess(documents: Documents, truck: string, known = false) {
+function markExcess(documents: Documents, truck: string, onlyMarked = false) {
   const { importDate = '', muNuoc = 0 } = weighRecord((path) => documents.get(path), truck) ?? {}
   if (!muNuoc || !isDay(importDate)) return
-  const holding = poured(documents, truck, importDate)
+  const holding = partsInTanks(documents, truck, importDate)
   const parts = holding.flatMap(({ allocations }) => allocations.filter(({ deliveryId }) => deliveryId === truck))
-  if (known && !parts.some(({ excessKg }) => excessKg)) return
+  if (onlyMarked && !parts.some(({ excessKg }) => excessKg)) return
   const books = centrifugeDays([importDate]).map((day) => documents.get<WorkbookDay>(`${WORKBOOK_DAYS}/A2_${day}`))
-  const taken = [...parts.map(({ allocatedKg }) => Number(allocatedKg) || 0), ...books.map((day) => fedTo(day, truck))]
+  const taken = [
+    ...parts.map(({ allocatedKg }) => Number(allocatedKg) || 0),
+    ...books.map((day) => kgFedTo(day, truck)),
+  ]
   const excess = Math.round(taken.reduce((sum, kg) => sum + kg, 0) - muNuoc)
   for (const { path, allocations: before } of holding) {
     const allocations = before.map(({ excessKg, ...one }) => {
-      const told = one.deliveryId === truck ? Math.max(0, excess) : excessKg
-      return told ? { ...one, excessKg: told } : one
+      const marked = one.deliveryId === truck ? Math.max(0, excess) : excessKg
+      return marked ? { ...one, excessKg: marked } : one
     })
     if (!isDeepStrictEqual(allocations, before)) documents.update(path, { allocations })
   }
@@ -54,7 +57,7 @@ function markExcess(documents: Documents, truck: string, known = false) {
  * A ticket that was only issued again has the same vehicle, trip and area.
  */
 function markCancelled(documents: Documents, truck: string, day: string) {
-  for (const { id: tank, path, allocations: before } of poured(documents, truck, day)) {
+  for (const { id: tank, path, allocations: before } of partsInTanks(documents, truck, day)) {
     if (tankSettled({ id: tank }, readerFor(documents).earlier)) continue
     const held = new Set(before.map(({ deliveryId }) => deliveryId))
     const others = trucksOfDay(documents, day, teamsOf(documents)).rows.filter(({ id }) => !held.has(id))
@@ -76,17 +79,17 @@ onWrite(BLENDING, ({ backend: { documents }, before }) => {
 })
 
 onWrite(WORKBOOK_DAYS, ({ backend: { documents }, before, after }) => {
-  const days = [before, after]
-  for (const truck of new Set(days.flatMap((day) => feedsOf(day, '').flatMap(({ deliveryId }) => deliveryId ?? []))))
-    if (fedTo(days[0]!, truck) !== fedTo(days[1]!, truck)) markExcess(documents, truck, true)
+  const feeds = [before, after].flatMap((book) => feedsOf(book, ''))
+  for (const truck of new Set(feeds.flatMap(({ deliveryId }) => deliveryId ?? [])))
+    if (kgFedTo(before, truck) !== kgFedTo(after, truck)) markExcess(documents, truck, true)
 })
 
-/** Whoever holds a truck follows what was weighed of it; without `is` that was cancelled. */
-export function followTruck(documents: Documents, was: WeighedTruck, is?: WeighedTruck | null) {
-  if (!isDay((is ?? was).importDate)) return
-  if (!is) return markCancelled(documents, was.id, was.importDate)
-  tellHolders(documents, was, is)
-  if (was.muNuoc !== is.muNuoc) markExcess(documents, is.id)
+/** Whoever holds a truck follows what was weighed of it; without `after` the weighing was cancelled. */
+export function followTruck(documents: Documents, before: WeighedTruck, after?: WeighedTruck | null) {
+  if (!isDay((after ?? before).importDate)) return
+  if (!after) return markCancelled(documents, before.id, before.importDate)
+  tellHolders(documents, before, after)
+  if (before.muNuoc !== after.muNuoc) markExcess(documents, after.id)
 }
 onWrite(
   HARVEST,
@@ -95,7 +98,7 @@ onWrite(
 )
 
 /**
- * Latex changes the vehicle on its way, and the point corrects the hand-over when the factory has poured it long since: the
+ * Latex changes the vehicle on its way, and the point corrects the hand-over when the factory has partsInTanks it long since: the
  * tank has it from other gardens then.
  */
 const followHandovers = gathered<Handover>(({ documents }, corrected) => {
@@ -125,25 +128,30 @@ onWrite(HANDOVERS, ({ backend, before, after }) => {
 /** Small purchases of a day are one truck to the page: its sum is rounded otherwise. */
 const ROUNDING_SHARE = 0.01
 /** The factory's losses are reckoned from the dry weight of its tanks: that of their trucks, whatever a page has sent. */
-onWrite(BLENDING, ({ backend: { documents }, path, before: was, after: is, judged }) => {
-  const told = (tank: BlendingTank | null | undefined) => [tank?.allocations, tank?.inputDryKg, tank?.drc]
-  if (!judged || !is?.allocations?.length || is.materialType === 'coagulum' || isDeepStrictEqual(told(was), told(is)))
+onWrite(BLENDING, ({ backend: { documents }, path, before, after, judged }) => {
+  const dryWeightOf = (tank: BlendingTank | null | undefined) => [tank?.allocations, tank?.inputDryKg, tank?.drc]
+  if (
+    !judged ||
+    !after?.allocations?.length ||
+    after.materialType === 'coagulum' ||
+    isDeepStrictEqual(dryWeightOf(before), dryWeightOf(after))
+  )
     return
-  const { dry, drc } = totalsOf(linesOf(is.allocations), weightsOf(documents))
-  if (dry && Math.abs(dry - (is.inputDryKg ?? 0)) > Math.max(1, dry * ROUNDING_SHARE))
+  const { dry, drc } = totalsOf(linesOf(after.allocations), weightsOf(documents))
+  if (dry && Math.abs(dry - (after.inputDryKg ?? 0)) > Math.max(1, dry * ROUNDING_SHARE))
     documents.update(path, { inputDryKg: dry, drc })
   // The page may have read the truck before it was tested: the tank would stay one whose DRC nobody knows.
-  const allocations = is.allocations.map((one) => {
+  const allocations = after.allocations.map((one) => {
     const tested = one.drc === 0 && weightsOf(documents)(one.deliveryId)?.drc
     return tested ? { ...one, drc: tested } : one
   })
-  if (allocations.some((one, at) => one !== is.allocations![at])) documents.update(path, { allocations })
+  if (allocations.some((one, at) => one !== after.allocations![at])) documents.update(path, { allocations })
 })
 
 /** By the DRC that its campaigns keep of a compartment, the dry weight of each trolley is reckoned, and of the lots made of them. */
-onChange(BLENDING, ['totalWeight', 'inputDryKg'], ({ backend: { documents }, id, after: is }) => {
-  const { totalWeight: weight = 0, inputDryKg: dry = 0 } = is
-  if (is.materialType !== 'coagulum' || !weight || !dry) return
+onChange(BLENDING, ['totalWeight', 'inputDryKg'], ({ backend: { documents }, id, after }) => {
+  const { totalWeight: weight = 0, inputDryKg: dry = 0 } = after
+  if (after.materialType !== 'coagulum' || !weight || !dry) return
   const drc = (dry / weight) * 100
   correct(documents, LINE_RECORDS, { storageCompartment: id }, ({ storageInfo }) =>
     storageInfo ? { storageInfo: { ...storageInfo, weight, dry, drc } } : undefined,

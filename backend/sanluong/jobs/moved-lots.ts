@@ -51,12 +51,12 @@ function noteFormer({ documents }: Backend, id: string, was: Lot, isGone: boolea
   }
 }
 
-onWrite(COL.lo, ({ backend, id, before: was, after: is }) => {
-  if (!was) return undefined
-  const isMoved = was.idphongban !== is?.idphongban || (was.idbophan ?? '') !== (is?.idbophan ?? '')
-  if (isMoved) noteFormer(backend, id, was, !is) // with another code it is another document, too
-  if (!is || !isMoved) return undefined
-  takeTasks(backend, id, is)
+onWrite(COL.lo, ({ backend, id, before, after }) => {
+  if (!before) return undefined
+  const isMoved = before.idphongban !== after?.idphongban || (before.idbophan ?? '') !== (after?.idbophan ?? '')
+  if (isMoved) noteFormer(backend, id, before, !after) // with another code it is another document, too
+  if (!after || !isMoved) return undefined
+  takeTasks(backend, id, after)
   return takeAlerts(backend, [id])
 })
 

@@ -57,25 +57,25 @@ onChange(PRODUCTION_BATCHES, ['stageData'], ({ backend, path, before, after }) =
 })
 
 /** What names the batch beside its id says the new number. */
-onChange(PRODUCTION_BATCHES, ['batchNo'], ({ backend: { documents }, id, before: was, after: is }) => {
-  const { batchNo } = is
-  correct(documents, QUALITY_TESTS, { batchId: id, batchNo: was.batchNo }, { batchNo })
-  correct(documents, LINE_RECORDS, { taodongDate: batchDay(is) }, ({ linkedBatches: links }) => ({
+onChange(PRODUCTION_BATCHES, ['batchNo'], ({ backend: { documents }, id, before, after }) => {
+  const { batchNo } = after
+  correct(documents, QUALITY_TESTS, { batchId: id, batchNo: before.batchNo }, { batchNo })
+  correct(documents, LINE_RECORDS, { taodongDate: batchDay(after) }, ({ linkedBatches: links }) => ({
     ...(links && { linkedBatches: links.map((link) => (link.batchId === id ? { ...link, batchNo } : link)) }),
   }))
 })
 
 /** The sheet of its troughs shows the limits of what it makes, if that is one thing. */
-onChange(PRODUCTION_BATCHES, ['product'], ({ backend: { documents }, id, before: was, after: is }) => {
+onChange(PRODUCTION_BATCHES, ['product'], ({ backend: { documents }, id, before, after }) => {
   const isOnly = ({ linkedBatches: links = [] }: LineRecord) =>
     links.length > 0 && links.every(({ batchId }) => batchId === id)
-  const sheets = { taodongDate: batchDay(is), product: was.product }
-  correct(documents, LINE_RECORDS, sheets, (sheet) => (isOnly(sheet) ? { product: is.product } : undefined))
+  const sheets = { taodongDate: batchDay(after), product: before.product }
+  correct(documents, LINE_RECORDS, sheets, (sheet) => (isOnly(sheet) ? { product: after.product } : undefined))
 })
 
 // What went into a batch is what its tank holds; what people measured and typed for it stays as it is.
-onChange(BLENDING, ['totalWeight'], ({ backend: { documents }, id, before: was, after: is, by = null }) => {
-  const [old, inputWeight] = [was.totalWeight, is.totalWeight]
+onChange(BLENDING, ['totalWeight'], ({ backend: { documents }, id, before, after, by = null }) => {
+  const [old, inputWeight] = [before.totalWeight, after.totalWeight]
   if (!old || !inputWeight) return
   const [fromStatus, toStatus] = [old, inputWeight].map((kg) => `${showNumber(kg)} kg`)
   const entry: TimelineEntry = {
@@ -131,12 +131,15 @@ function renamed(backend: Backend, batch: ProductionBatch, was: BlendingTank, is
 
 // By its number and day a batch is told from others, by its source and grade it is packed and tested: when those of its tank
 // are corrected, the batch follows, unless somebody chose others for it.
-onChange(BLENDING, ['code', 'date'], ({ backend, id: tank, before: was, after: is }) =>
-  correct(backend.documents, PRODUCTION_BATCHES, { sourceTankId: tank }, (batch) => renamed(backend, batch, was, is)),
+onChange(BLENDING, ['code', 'date'], ({ backend, id: tank, before, after }) =>
+  correct(backend.documents, PRODUCTION_BATCHES, { sourceTankId: tank }, (batch) =>
+    renamed(backend, batch, before, after),
+  ),
 )
-onChange(BLENDING, ['sourceType', 'grade'], ({ backend: { documents }, id, before: was, after: is }) => {
+onChange(BLENDING, ['sourceType', 'grade'], ({ backend: { documents }, id, before, after }) => {
   const change = (old: Partial<ProductionBatch>, now: Partial<ProductionBatch>) =>
     correct(documents, PRODUCTION_BATCHES, { sourceTankId: id, ...old }, now)
-  if (was.sourceType && is.sourceType) change({ materialSource: was.sourceType }, { materialSource: is.sourceType })
-  if (was.grade && is.grade) change({ product: was.grade }, { product: is.grade })
+  if (before.sourceType && after.sourceType)
+    change({ materialSource: before.sourceType }, { materialSource: after.sourceType })
+  if (before.grade && after.grade) change({ product: before.grade }, { product: after.grade })
 })

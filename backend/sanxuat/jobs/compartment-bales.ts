@@ -5,20 +5,20 @@ import { compartmentBales } from '#sanxuat/bales/core/bales'
 import { mainCampaign } from '#sanxuat/lines/core/line-days'
 import { onWrite } from '#backend/jobs/index'
 
-onWrite(LINE_RECORDS, ({ backend: { documents }, id, path, before: was, after: is }) => {
-  if (!was?.storageCompartment || was.deletedAt || (is && !is.deletedAt)) return
-  if (!was.soBanhByCa && !was.banhExtra) return
+onWrite(LINE_RECORDS, ({ backend: { documents }, id, path, before, after }) => {
+  if (!before?.storageCompartment || before.deletedAt || (after && !after.deletedAt)) return
+  if (!before.soBanhByCa && !before.banhExtra) return
   const others = documents
-    .list(LINE_RECORDS, { where: [['storageCompartment', '==', was.storageCompartment]] })
+    .list(LINE_RECORDS, { where: [['storageCompartment', '==', before.storageCompartment]] })
     .map((one) => ({ ...one.data, id: one.id }))
     .filter((one) => one.id !== id && !one.deletedAt)
   const heir = mainCampaign(others)
   if (!heir) return
-  const { ca: soBanhByCa, ghi: soBanhByCaGhi, extra: banhExtra, bt } = compartmentBales([heir, { ...was, id }])
+  const { ca: soBanhByCa, ghi: soBanhByCaGhi, extra: banhExtra, bt } = compartmentBales([heir, { ...before, id }])
   const bales = { soBanhByCa, soBanhByCaGhi, banhExtra, ...(bt && { baleTypeId: bt }) }
   documents.update(`${LINE_RECORDS}/${heir.id}`, bales)
   // Back from the bin it would bring them a second time.
-  if (is)
+  if (after)
     documents.update(
       path,
       Object.fromEntries(['soBanhByCa', 'soBanhByCaGhi', 'banhExtra'].map((name) => [name, deleteField()])),

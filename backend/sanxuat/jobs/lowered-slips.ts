@@ -4,9 +4,9 @@ import { STORAGE_LOTS } from '#records/latex-workbook'
 import { takenBy } from '#sanxuat/lytam/lot-rules'
 import { onChange } from '#backend/jobs/index'
 
-onChange(STORAGE_LOTS, ['xuat'], ({ backend, path, before: was, after: is }) => {
-  const lowered = Object.entries(is.xuat ?? {}).flatMap(([slip, { kg }]) =>
-    kg < (was.xuat?.[slip]?.kg ?? 0) ? [[slip, takenBy(was, slip)] as const] : [],
+onChange(STORAGE_LOTS, ['xuat'], ({ backend, path, before, after }) => {
+  const lowered = Object.entries(after.xuat ?? {}).flatMap(([slip, { kg }]) =>
+    kg < (before.xuat?.[slip]?.kg ?? 0) ? [[slip, takenBy(before, slip)] as const] : [],
   )
-  if (lowered.length) backend.documents.update(path, { lowered: { ...is.lowered, ...Object.fromEntries(lowered) } })
+  if (lowered.length) backend.documents.update(path, { lowered: { ...after.lowered, ...Object.fromEntries(lowered) } })
 })

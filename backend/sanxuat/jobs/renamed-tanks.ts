@@ -18,16 +18,16 @@ import { onChange } from '#backend/jobs/index'
 const held = (field: keyof LatexSample) => (sample: LatexSample, find: FindRecords) =>
   latexSettled(sample, find)?.fields.includes(field)
 
-onChange(STORAGE_LOTS, ['code'], ({ backend: { documents }, id, before: was, after: { code } }) => {
-  const named = { lyTamLoId: id, batchNM: was.code }
-  if (was.code && code) correct(documents, LATEX_SAMPLES, named, { batchNM: code }, held('batchNM'))
+onChange(STORAGE_LOTS, ['code'], ({ backend: { documents }, id, before, after: { code } }) => {
+  const named = { lyTamLoId: id, batchNM: before.code }
+  if (before.code && code) correct(documents, LATEX_SAMPLES, named, { batchNM: code }, held('batchNM'))
 })
 
-onChange(STORAGE_LOTS, ['loai'], ({ backend: { documents }, id, before: was, after: is }) => {
-  if (!was.code || !is.loai) return
-  const grade = tenLoai(is.loai)
+onChange(STORAGE_LOTS, ['loai'], ({ backend: { documents }, id, before, after }) => {
+  if (!before.code || !after.loai) return
+  const grade = tenLoai(after.loai)
   const isOwn = (sample: LatexSample) => tankOf(readerFor(documents), sample)?.id === id
-  const named = { batchNM: was.code, grade: tenLoai(was.loai) }
+  const named = { batchNM: before.code, grade: tenLoai(before.loai) }
   correct(documents, LATEX_SAMPLES, named, (sample) => (isOwn(sample) ? { grade } : undefined), held('grade'))
 })
 

@@ -10,11 +10,11 @@ function crewOf({ lineSchedules }: ShiftSchedule, { lineGroup = '', shift, taodo
   return (entries?.find(({ coagDate }) => coagDate === taodongDate) ?? entries?.[0])?.crew
 }
 
-onWrite(SHIFT_SCHEDULES, ({ backend: { documents }, before: was, after: is }) => {
-  if (!is?.date || JSON.stringify(was?.lineSchedules) === JSON.stringify(is.lineSchedules)) return
-  const { date: shiftStartDate, factory } = is
+onWrite(SHIFT_SCHEDULES, ({ backend: { documents }, before, after }) => {
+  if (!after?.date || JSON.stringify(before?.lineSchedules) === JSON.stringify(after.lineSchedules)) return
+  const { date: shiftStartDate, factory } = after
   correct(documents, LINE_RECORDS, { shiftStartDate, factory }, (sheet) => {
-    const crew = crewOf(is, sheet)
+    const crew = crewOf(after, sheet)
     return crew && sheet.crew !== undefined ? { crew } : undefined // a campaign of several days names none
   })
 })

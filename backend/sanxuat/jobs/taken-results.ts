@@ -79,12 +79,12 @@ onWrite(TESTS_LATEX, ({ backend, id, before, after }) => {
 })
 
 /** Somebody had named the wrong tank: its latex would stay, or leave, by what was found in another's. */
-onChange(LATEX_SAMPLES, ['batchNM', 'lyTamLoId', 'sampleDate'], ({ backend, before: was, after: is }) => {
-  if (!is.batchPKN) return
+onChange(LATEX_SAMPLES, ['batchNM', 'lyTamLoId', 'sampleDate'], ({ backend, before, after }) => {
+  if (!after.batchPKN) return
   const from = readerFor(backend.documents)
-  const lot = tankOf(from, was)
-  if (lot?.id === tankOf(from, is)?.id) return
-  const isTaken = isTakenFrom(is.batchPKN)
+  const lot = tankOf(from, before)
+  if (lot?.id === tankOf(from, after)?.id) return
+  const isTaken = isTakenFrom(after.batchPKN)
   const tell = (tank: typeof lot, change: (id: string, result: LotResult) => LotResult | undefined) => {
     const kn = Object.entries(tank?.kn ?? {}).flatMap(([id, result]) => {
       const now = isTaken({ ...result, id }) ? change(id, result) : result
@@ -95,6 +95,6 @@ onChange(LATEX_SAMPLES, ['batchNM', 'lyTamLoId', 'sampleDate'], ({ backend, befo
   }
   // By a result by which latex has left that stays, for what has left alone.
   tell(lot, (_, result) => (resultHeld(lot!, result, today()) ? { ...result, cuaLoKhac: true } : undefined))
-  tell(tankOf(from, is), (_, { cuaLoKhac: _mark, ...result }) => result)
-  follow(backend, is.batchPKN, '', null)
+  tell(tankOf(from, after), (_, { cuaLoKhac: _mark, ...result }) => result)
+  follow(backend, after.batchPKN, '', null)
 })

@@ -20,21 +20,23 @@ function namedBy({ documents }: Backend, id: string, { code }: StorageLot): stri
   return samples.flatMap((one) => (!one.lyTamLoId && tankOf(from, one)?.id === id ? one.id : []))
 }
 
-onWrite(STORAGE_LOTS, ({ backend, id: lot, path, before: was, after: is }) => {
-  const full = [is, was].find((lot) => !!lot && lot.status !== 'nap')
-  if (!is || !(is.tested || full)) return
-  const [earlier, now] = [testsOf(was), testsOf(is)]
+onWrite(STORAGE_LOTS, ({ backend, id: lot, path, before, after }) => {
+  const full = [after, before].find((lot) => !!lot && lot.status !== 'nap')
+  if (!after || !(after.tested || full)) return
+  const [earlier, now] = [testsOf(before), testsOf(after)]
   // A result that gets another day is another test.
-  const fresh = Object.keys(now).filter((id) => !is.tested || earlier[id]?.ngay !== now[id]!.ngay)
-  if (!is.tested || is.code !== was?.code)
-    fresh.push(...namedBy(backend, lot, is).filter((id) => is.tested?.[id] === undefined))
-  if (is.tested && !fresh.length) return
-  backend.documents.update(path, { tested: { ...is.tested, ...allAt(receivedBy(is.tested ? is : full!), fresh) } })
+  const fresh = Object.keys(now).filter((id) => !after.tested || earlier[id]?.ngay !== now[id]!.ngay)
+  if (!after.tested || after.code !== before?.code)
+    fresh.push(...namedBy(backend, lot, after).filter((id) => after.tested?.[id] === undefined))
+  if (after.tested && !fresh.length) return
+  backend.documents.update(path, {
+    tested: { ...after.tested, ...allAt(receivedBy(after.tested ? after : full!), fresh) },
+  })
 })
 
-onWrite(LATEX_SAMPLES, ({ backend, id, before: was, after: is }) => {
-  if (!is || is.lyTamLoId || is.batchNM === was?.batchNM) return
-  const tank = tankOf(readerFor(backend.documents), is)
+onWrite(LATEX_SAMPLES, ({ backend, id, before, after }) => {
+  if (!after || after.lyTamLoId || after.batchNM === before?.batchNM) return
+  const tank = tankOf(readerFor(backend.documents), after)
   if (tank?.tested && tank.tested[id] === undefined)
     backend.documents.update(`${STORAGE_LOTS}/${tank.id}`, { tested: { ...tank.tested, [id]: receivedBy(tank) } })
 })

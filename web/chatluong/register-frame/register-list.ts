@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { empty, skeleton } from '#components/screens'
-import { capped } from '#components/tables/unroll'
+import { longList } from '#components/tables/unroll'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { formNote } from '#chatluong/frame/form-templates'
 import { daysBetween, showDay, today } from '#utils/dates'
@@ -121,9 +121,8 @@ export function registerList<Row extends RegisterRecord>(register: ListOwner, li
                 </tr>
               </thead>
               <tbody>
-                ${capped(
+                ${longList(
                   rows,
-                  Infinity,
                   columns.length,
                   (row) =>
                     html`<tr
@@ -149,7 +148,6 @@ export function registerList<Row extends RegisterRecord>(register: ListOwner, li
                         </td>`
                       })}
                     </tr>`,
-                  undefined,
                   ({ id }) => id,
                 )}
               </tbody>

@@ -36,9 +36,9 @@ const more = unroll()
 /** Samples of a lot. */
 const SAMPLES_PER_LOT = 14
 
-const at = ({ updatedAt, createdAt }: SampleDelivery) => instantOf(updatedAt ?? createdAt)?.getTime() ?? 0
+const savedAt = ({ updatedAt, createdAt }: SampleDelivery) => instantOf(updatedAt ?? createdAt)?.getTime() ?? 0
 const deliveries = labList<SampleDelivery>(RECEIVE_LOG, {
-  order: (one: SampleDelivery, other: SampleDelivery) => at(one) - at(other), // of two for one day the newer holds what both say
+  order: (one: SampleDelivery, other: SampleDelivery) => savedAt(one) - savedAt(other), // of two for one day the newer holds what both say
   renewed: () => (lines = undefined),
   followed: true,
 })
@@ -54,7 +54,7 @@ function factoriesKnown() {
 onChanged('samples', () => void whenOthersRest().then(factoriesKnown))
 
 let lines: ReceiveLine[] | undefined
-/** What they were made of. */
+/** The sample book and the filter from which `lines` were made. */
 let madeOf: { book?: number; shown?: string } = {}
 function linesShown() {
   const { factory: chosen, from, to } = receiveFilter
@@ -168,9 +168,9 @@ export function receiveView() {
 export function openReceiveMetaModal(key: string) {
   const [receiveDate = '', factory = ''] = key.split('|')
   const stored = () => deliveries.rows.filter((one) => deliveryKey(one) === key)
-  const shown = pick(joinDeliveries(stored()))
+  const shown = whoAndNote(joinDeliveries(stored()))
   // Of two records for one day each holds what one person wrote: the other's words are no news to it.
-  const held = new Map(stored().map((one) => [one.id, pick(one)]))
+  const held = new Map(stored().map((one) => [one.id, whoAndNote(one)]))
   const typed = { ...shown }
   const field = (name: keyof typeof typed, label: string, list?: string) =>
     html`<div class="mb-2">
@@ -207,7 +207,7 @@ export function openReceiveMetaModal(key: string) {
     },
   })
 }
-const pick = ({ deliveredBy = '', receiveBy = '', note = '' }: Partial<SampleDelivery> = {}) => ({
+const whoAndNote = ({ deliveredBy = '', receiveBy = '', note = '' }: Partial<SampleDelivery> = {}) => ({
   deliveredBy,
   receiveBy,
   note,

@@ -2,7 +2,7 @@
 // branches; it belongs to the screen.
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { redraw } from '#components/screens'
-import { listItems } from './unroll'
+import { longList } from './unroll'
 
 export interface TreeNode {
   id: string
@@ -54,8 +54,9 @@ export function tree({ nodes, open, chosen, pick, label = 'Cây', steady, turn: 
       aria-label=${level ? nothing : label}
       @keydown=${level ? nothing : keys}
     >
-      ${listItems(
+      ${longList(
         list,
+        'li',
         ({ id, label: text, extra, children }) => {
           const below = typeof children === 'function' ? children : () => children ?? []
           const parent = typeof children === 'function' || Boolean(children?.length)

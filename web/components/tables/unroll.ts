@@ -150,9 +150,13 @@ class Gradually extends Directive {
 }
 const gradually = directive(Gradually)
 
-/** The items of a `ul` that may be long. */
-export const listItems = <Row>(rows: readonly Row[], item: (row: Row) => unknown, key: (row: Row) => unknown) =>
-  gradually(rows, 'li', item as Listed[2], key as Listed[3], rows.length, nothing)
+/** All rows of a list that may be long: as table rows (with the number of columns), cards (0) or items of a `ul` ('li'). */
+export const longList = <Row>(
+  rows: readonly Row[],
+  columns: number | 'li',
+  row: (row: Row, place: number) => unknown,
+  key?: (row: Row) => unknown,
+) => gradually(rows, columns, row as Listed[2], key as Listed[3], rows.length, nothing)
 
 /**
  * The first rows of a long list, and how many more there are: `${capped(lots, 600, 8, lotRow, 'lô')}`; on paper all of them.

@@ -1,3 +1,4 @@
+// Gallery of widgets: a table with filters, form and export, one whose reading fails, and figure tiles.
 import { html } from 'lit-html'
 import { dataTable } from '#components/tables/data-table'
 import { ModalForm } from '#components/forms/modal-form'
@@ -118,11 +119,11 @@ const table = dataTable<Slip>({
   pageSize: 12,
 })
 
-const late = dataTable<Slip>({ columns: [{ key: 'id', header: 'Số phiếu' }], showSearch: false, pageSize: 5 })
+const failingTable = dataTable<Slip>({ columns: [{ key: 'id', header: 'Số phiếu' }], showSearch: false, pageSize: 5 })
 
 export const open = () => {
   table.setData(slips)
-  void late.load(() => new Promise((_, fail) => setTimeout(() => fail(new Error('offline')), 900)))
+  void failingTable.load(() => new Promise((_, fail) => setTimeout(() => fail(new Error('offline')), 900)))
 }
 
 export const view = () => html`
@@ -140,5 +141,5 @@ export const view = () => html`
       cards.update({ total: 1234.5, packed: 12.5, sent: null, low: 2 })
     })}
   ></div>
-  ${table.view()} ${late.view()}
+  ${table.view()} ${failingTable.view()}
 `

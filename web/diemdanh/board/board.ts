@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { capped } from '#components/tables/unroll'
+import { longList } from '#components/tables/unroll'
 import { isAuditor, isManager } from '#diemdanh/page'
 import { focusGuard } from '#diemdanh/watch/focus'
 import { gps } from '#diemdanh/watch/map-state'
@@ -178,7 +178,7 @@ function section(rows: readonly Row[], [id, title, of]: (typeof sections)[number
     >
       ${open ? '▾' : '▸'} ${title} (${own.length})
     </button>
-    ${open ? capped(own, Infinity, 0, card, undefined, ({ entry }) => entry.id) : nothing}`
+    ${open ? longList(own, 0, card, ({ entry }) => entry.id) : nothing}`
 }
 
 function teams() {

@@ -57,23 +57,23 @@ interface Photo {
   angle: string
   photo: Blob
   /** Its address on this page. */
-  shown: string
+  preview: string
   at: number
 }
 
 const enrolment = {
   person: undefined as Selected | undefined,
   photos: [] as Photo[],
-  /** Saved; false where no face was found in the first photo. */
-  known: undefined as boolean | undefined,
-  /** Then the face of an earlier enrolment goes on counting, whoever's it was. */
-  former: false,
+  /** Whether the first photo shows a face; undefined until all is saved. */
+  faceFound: undefined as boolean | undefined,
+  /** Where it shows none, the face of an earlier enrolment goes on counting, whoever's it was. */
+  hasFormerFace: false,
 }
-const stepNow = () => (!enrolment.person ? 1 : enrolment.known === undefined ? 2 : 3)
+const stepNow = () => (!enrolment.person ? 1 : enrolment.faceFound === undefined ? 2 : 3)
 
 function begin(person?: Selected) {
-  for (const { shown } of enrolment.photos) URL.revokeObjectURL(shown)
-  Object.assign(enrolment, { person, photos: [], known: undefined })
+  for (const { preview } of enrolment.photos) URL.revokeObjectURL(preview)
+  Object.assign(enrolment, { person, photos: [], faceFound: undefined })
   showStep()
 }
 function showStep() {
@@ -98,7 +98,7 @@ export async function captureEnrollPhoto() {
   if (!frame) return showToast('Camera chưa có hình. Chờ vài giây rồi chụp lại.', 'warning')
   const photo = await jpegOf(frame)
   if (enrolment.photos !== photos || enrollAngles[photos.length] !== next) return // pressed twice
-  photos.push({ angle: next.angle, photo, shown: URL.createObjectURL(photo), at: Date.now() })
+  photos.push({ angle: next.angle, photo, preview: URL.createObjectURL(photo), at: Date.now() })
   redraw()
   if (photos.length === enrollAngles.length) await saveEnrollment()
 }
@@ -173,9 +173,9 @@ export async function saveEnrollment() {
   if (!person || photos.length < enrollAngles.length) return
   showLoading('Đang lưu thông tin...')
   try {
-    const known = await save(person, photos)
-    const faces = known ? [] : await getAllRegisteredFaces().catch(() => [])
-    Object.assign(enrolment, { known, former: faces.some(({ employeeId }) => employeeId === person.id) })
+    const faceFound = await save(person, photos)
+    const faces = faceFound ? [] : await getAllRegisteredFaces().catch(() => [])
+    Object.assign(enrolment, { faceFound, hasFormerFace: faces.some(({ employeeId }) => employeeId === person.id) })
   } catch (error) {
     if (error instanceof OtherPerson) return begin(person)
     console.error('[enrolment]', error)
@@ -243,7 +243,7 @@ function photosView({ name }: Selected) {
           </div>`
     }
     <div class="d-flex gap-2 mb-2">
-      ${photos.map(({ shown }) => html`<img src=${shown} alt="" width="50" height="50" style="object-fit:cover" />`)}
+      ${photos.map(({ preview }) => html`<img src=${preview} alt="" width="50" height="50" style="object-fit:cover" />`)}
     </div>
     <button type="button" class="btn btn-outline-secondary w-100" @click=${resetEnrollment}>Hủy</button>
   </div>`
@@ -255,11 +255,11 @@ const doneView = ({ name }: Selected) =>
     <p class="h4">Đăng ký thành công!</p>
     <p>${name}</p>
     ${
-      enrolment.known
+      enrolment.faceFound
         ? nothing
         : html`<p class="alert alert-warning">
             Ảnh đã lưu, nhưng chưa thấy rõ khuôn mặt trong ảnh nhìn thẳng:
-            ${enrolment.former ? 'máy vẫn nhận ra người này theo khuôn mặt đăng ký lần trước' : 'máy chưa nhận ra người này'}.
+            ${enrolment.hasFormerFace ? 'máy vẫn nhận ra người này theo khuôn mặt đăng ký lần trước' : 'máy chưa nhận ra người này'}.
             Cần chụp lại.
           </p>`
     }

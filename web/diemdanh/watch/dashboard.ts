@@ -6,7 +6,7 @@ import { dateField } from '#components/fields/date-field'
 import { numberField } from '#components/fields/number-field'
 import { empty, redraw, typed } from '#components/screens'
 import { tiles } from '#components/tables/tiles'
-import { capped } from '#components/tables/unroll'
+import { longList } from '#components/tables/unroll'
 import { showToast } from '#components/toast'
 import { GPS_SETTINGS } from '#diemdanh/constants'
 import { isManager } from '#diemdanh/page'
@@ -91,9 +91,8 @@ export function alertsCard() {
     <div id="gpsAlertsList" class="dd-people">
       ${
         alerts.length
-          ? capped(
+          ? longList(
               alerts,
-              Infinity,
               0,
               ({ severity, color, icon, employee, message, detail, timestamp }) =>
                 html`<button

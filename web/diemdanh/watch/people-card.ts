@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
 import { tiles } from '#components/tables/tiles'
-import { capped } from '#components/tables/unroll'
+import { longList } from '#components/tables/unroll'
 import { formatDistance } from '#diemdanh/page'
 import { getTimeAgo } from '#diemdanh/place/lots'
 import { publish } from '#utils/modules'
@@ -80,9 +80,7 @@ function list() {
     return words || filter !== 'all'
       ? empty('Không tìm thấy nhân viên', 'Đổi bộ lọc hoặc từ khóa.', '🔍')
       : empty('Chưa có vị trí nào', 'Bảo vệ hiện ở đây khi bắt đầu ca.', '📍')
-  return html`<div class="list-group list-group-flush">
-    ${capped(found, Infinity, 0, row, undefined, ({ id }) => id)}
-  </div>`
+  return html`<div class="list-group list-group-flush">${longList(found, 0, row, ({ id }) => id)}</div>`
 }
 
 export const peopleCard = () =>

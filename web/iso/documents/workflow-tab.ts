@@ -9,7 +9,7 @@ import { empty, redraw, typed } from '#components/screens'
 import { filterSearch } from '#components/fields/search-field'
 import { searchSelect } from '#components/fields/select'
 import { showToast } from '#components/toast'
-import { capped } from '#components/tables/unroll'
+import { longList } from '#components/tables/unroll'
 import { statusBadge } from '#iso/badges'
 import { openDocDetail, openUserSignatureModal } from '#iso/operations'
 import { allDocs, docOf, isIsoAdmin } from '#iso/page'
@@ -167,7 +167,7 @@ function list() {
                 </tr>
               </thead>
               <tbody>
-                ${capped(found, Infinity, 5, row, undefined, ({ id }) => id)}
+                ${longList(found, 5, row, ({ id }) => id)}
               </tbody>
             </table>
           </div>`

@@ -118,7 +118,7 @@ const ensureChartParams = () =>
     </div>
   </fieldset>`
 
-const below = () =>
+const chartView = () =>
   html`${ensureChartParams()}
     <section class="card">
       ${
@@ -135,4 +135,4 @@ const below = () =>
 
 export const view = () =>
   html`<div class="k-bar">${periodFields('chart')} ${busyButton('📈 Vẽ biểu đồ', loadChart, { busy: 'Đang vẽ…' })}</div>
-    ${drawLater(below)}`
+    ${drawLater(chartView)}`

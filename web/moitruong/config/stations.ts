@@ -29,7 +29,7 @@ const form = settingForm<StationSettings>('stations', () => {
   return { shown: { names: page.stationNames, coords: page.stationCoords }, typed }
 })
 
-const isHere = (lat: number | null, lng: number | null) =>
+const isInVietnam = (lat: number | null, lng: number | null) =>
   lat === null || lng === null || (lat > 8 && lat < 24 && lng > 102 && lng < 110)
 
 export async function saveStations() {
@@ -42,7 +42,7 @@ export async function saveStations() {
     const unread = ['lat', 'lng'].some(
       (one) => typed[`${tag} ${one}`]?.trim() && readNumber(typed[`${tag} ${one}`]) === null,
     )
-    if (unread || !isHere(lat, lng)) return showToast(`Toạ độ của ${name || tag} không nằm ở Việt Nam`, 'error')
+    if (unread || !isInVietnam(lat, lng)) return showToast(`Toạ độ của ${name || tag} không nằm ở Việt Nam`, 'error')
     if (name) sent.names[tag] = name
     if (lat !== null && lng !== null) sent.coords[tag] = [lat, lng]
   }

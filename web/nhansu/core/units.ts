@@ -138,7 +138,7 @@ export function peopleIn(unit: Unit, people: readonly Employee[], departments: r
 /** The unit and all below it. */
 export const withChildren = (node: UnitNode): UnitNode[] => [node, ...node.children.flatMap(withChildren)]
 
-const unitOf = ({ type, id, label, deptId, factoryId }: UnitNode): Unit => ({
+export const unitOf = ({ type, id, label, deptId, factoryId }: UnitNode): Unit => ({
   type,
   id,
   label,

@@ -128,8 +128,8 @@ export function openImport() {
     3: () => {
       const found = matches.filter(({ person, clash }) => person && !clash).length
       // What is not written stands first: of long lists not all rows are shown.
-      const isWritten = ({ person, clash, noCard, noEmail, holder }: Match) =>
-        !!person && !clash && !noCard && !noEmail && !holder
+      const isWritten = ({ person, clash, unreadCard, unreadEmail, holder }: Match) =>
+        !!person && !clash && !unreadCard && !unreadEmail && !holder
       const rows = [...matches].sort((a, b) => Number(isWritten(a)) - Number(isWritten(b)))
       return html`<p>✅ ${found} tìm thấy &nbsp; ❌ ${matches.length - found} không tìm thấy</p>
         <p class="form-text">
@@ -142,9 +142,9 @@ export function openImport() {
             { label: columns.match, show: ({ value }) => value },
             {
               label: 'CCCD',
-              show: ({ cccd, noCard, holder }) =>
-                noCard
-                  ? html`<span class="text-danger">✕ ${noCard}: không phải số CCCD, bỏ qua</span>`
+              show: ({ cccd, unreadCard, holder }) =>
+                unreadCard
+                  ? html`<span class="text-danger">✕ ${unreadCard}: không phải số CCCD, bỏ qua</span>`
                   : holder
                     ? html`<span class="text-danger"
                         >✕ ${cccd}: là của ${holder.hoTen} (${holder.employeeCode}), bỏ qua</span
@@ -153,8 +153,8 @@ export function openImport() {
             },
             {
               label: 'Email',
-              show: ({ email, noEmail }) =>
-                noEmail ? html`<span class="text-danger">✕ ${noEmail}: không phải email, bỏ qua</span>` : email,
+              show: ({ email, unreadEmail }) =>
+                unreadEmail ? html`<span class="text-danger">✕ ${unreadEmail}: không phải email, bỏ qua</span>` : email,
             },
             {
               label: 'Khớp',

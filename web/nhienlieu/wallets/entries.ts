@@ -1,6 +1,6 @@
 // The ledger's entries as tables: the full one of the ledger, the compact one beside the allocation form.
 import { html, nothing } from 'lit-html'
-import { capped, unroll } from '#components/tables/unroll'
+import { unroll, longList } from '#components/tables/unroll'
 import type { LedgerEntry } from '#records/fuel'
 import { showDayTime } from '#utils/dates'
 import { gioPhutNgay } from '#nhienlieu/core/format'
@@ -105,9 +105,8 @@ export function bangButToan(entries: readonly Entry[], options: TableOptions = {
           </tr>
         </thead>
         <tbody>
-          ${capped(
+          ${longList(
             shown,
-            Infinity,
             9,
             (one) =>
               html`<tr class=${crossed(one)}>
@@ -125,7 +124,6 @@ export function bangButToan(entries: readonly Entry[], options: TableOptions = {
                 <td class="k-wrap">${one.ghiChu}</td>
                 ${buttons ? html`<td>${cancelButton(one, huy)}</td>` : nothing}
               </tr>`,
-            undefined,
             ({ id }) => id,
           )}
         </tbody>

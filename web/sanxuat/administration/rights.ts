@@ -37,11 +37,11 @@ const MAX_SHOWN = 50
 let users: Person[] = []
 let state: 'loading' | 'ready' | 'failed' = 'loading'
 let problem = ''
-/** Changes that are not saved yet, by account. */
-const work = new Map<string, FactoryRights>()
-/** The same accounts as they were before the first change. */
-const begun = new Map<string, FactoryRights>()
-askBeforeLeaving(() => work.size > 0)
+/** Rights that were changed and not saved yet, by account. */
+const unsaved = new Map<string, FactoryRights>()
+/** What these accounts had before the first change. */
+const rightsBefore = new Map<string, FactoryRights>()
+askBeforeLeaving(() => unsaved.size > 0)
 const open = new Set<string>()
 
 export async function renderFactoryPerm() {
@@ -55,7 +55,7 @@ export async function renderFactoryPerm() {
       organisation.loadFactoryManagers(true),
     ])
     users = all
-    work.clear()
+    unsaved.clear()
     open.clear()
     state = 'ready'
   } catch (error) {
@@ -68,12 +68,12 @@ export async function renderFactoryPerm() {
 // ---- changes
 
 function copyOf(id: string): FactoryRights {
-  const rights = work.get(id) ?? SxPerm.getUser(id) ?? {}
+  const rights = unsaved.get(id) ?? SxPerm.getUser(id) ?? {}
   return { ...rights, stages: stageRights(rights) }
 }
 function change(id: string, rights: FactoryRights) {
-  if (!work.has(id)) begun.set(id, SxPerm.getUser(id) ?? {})
-  work.set(id, rights)
+  if (!unsaved.has(id)) rightsBefore.set(id, SxPerm.getUser(id) ?? {})
+  unsaved.set(id, rights)
   redraw()
 }
 
@@ -96,7 +96,7 @@ const takePreset = (id: string, role: string) => {
 
 function settled(id: string, message: string) {
   notify(message, 'success')
-  work.delete(id)
+  unsaved.delete(id)
   open.delete(id)
   redraw()
 }
@@ -105,7 +105,7 @@ export async function savePerm(id: string) {
   if (!requireAdmin('Chỉ admin được cấp quyền')) return
   try {
     // What is ticked meanwhile would go with the copy that is saved.
-    await withProgress('Đang lưu…', () => SxPerm.saveUser(id, withoutEmptyRights(copyOf(id)), begun.get(id)))
+    await withProgress('Đang lưu…', () => SxPerm.saveUser(id, withoutEmptyRights(copyOf(id)), rightsBefore.get(id)))
     const hasFactory = SxPerm.getUser(id)?.factories?.length || organisation.managers[id]?.length
     settled(id, 'Đã lưu phân quyền.')
     if (!hasFactory) notify('Người này chưa được tích nhà máy nào. Bấm ⚙ Cấu hình để tích.', 'warning')
@@ -222,7 +222,7 @@ function editor(id: string) {
           ? busyButton('Gỡ phân quyền', () => removePerm(id), { look: 'btn btn-outline-danger', busy: 'Đang gỡ…' })
           : nothing
       }
-      ${work.has(id) ? html`<span class="k-st warn">Chưa lưu</span>` : nothing}
+      ${unsaved.has(id) ? html`<span class="k-st warn">Chưa lưu</span>` : nothing}
     </div>
   </div>`
 }

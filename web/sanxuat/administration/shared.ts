@@ -6,7 +6,7 @@ import { reasonOf } from '#utils/reason'
 import type { Form } from '#components/forms/modal-form'
 import { saveForm } from '#components/forms/save-form'
 import { failure, skeleton } from '#components/screens'
-import { capped } from '#components/tables/unroll'
+import { longList } from '#components/tables/unroll'
 import { SxPerm } from '#sanxuat/perm'
 import { collection, db, deleteDoc, doc, serverTimestamp } from '#utils/db'
 import { notify } from '#utils/notify'
@@ -117,15 +117,13 @@ export const numberedList = <Row extends { id: string }>({
               <tbody>
                 ${
                   rows.length
-                    ? capped(
+                    ? longList(
                         rows,
-                        rows.length,
                         heads.length,
                         (row, at) =>
                           html`<tr data-id=${row.id}>
                             ${cells(row, at + 1)}
                           </tr>`,
-                        'dòng',
                         ({ id }) => id,
                       )
                     : html`<tr>

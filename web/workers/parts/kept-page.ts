@@ -2,7 +2,7 @@
 import { settings } from '#utils/settings'
 import { keptMarkup } from './kept-markup'
 
-const ANY = { ignoreVary: true, ignoreSearch: true }
+const BY_PATH_ALONE = { ignoreVary: true, ignoreSearch: true }
 
 export const isAsset = (path: string) => path.startsWith('/assets/')
 const named = (files: string[]) => new Map(files.map((file) => [file.slice(file.lastIndexOf('/') + 1), file]))
@@ -10,22 +10,22 @@ const assets = named(BUILT_FILES.filter(isAsset))
 
 export interface KeptPage {
   page: string
-  /** The cache of the page's files; `of` may name another for some of them. */
+  /** The cache of the page's files; `cacheOf` may name another for some of them. */
   cache: string
-  of?: (path: string) => string
+  cacheOf?: (path: string) => string
   /** After so many ms a kept file is better than none. */
   patience?: number
 }
 
-export function keptPage({ page, cache: main, of = () => main, patience = 5000 }: KeptPage) {
-  const storeOf = (path: string) => caches.open(of(path))
+export function keptPage({ page, cache: main, cacheOf = () => main, patience = 5000 }: KeptPage) {
+  const storeOf = (path: string) => caches.open(cacheOf(path))
 
   /** Keeps a file with all that it names in turn: scripts load others when they are needed. */
   async function keepWhole(path: string, seen: Set<string>): Promise<void> {
     if (seen.has(path)) return
     seen.add(path)
     const cache = await storeOf(path)
-    let response = await cache.match(path, ANY)
+    let response = await cache.match(path, BY_PATH_ALONE)
     if (!response) {
       response = await fetch(path)
       if (!response.ok) throw new Error(`${path}: ${response.status}`)
@@ -40,7 +40,7 @@ export function keptPage({ page, cache: main, of = () => main, patience = 5000 }
 
   async function fromNetwork(request: Request, key: string): Promise<Response> {
     const cache = await storeOf(key)
-    const kept = await cache.match(key, ANY)
+    const kept = await cache.match(key, BY_PATH_ALONE)
     const fresh = fetch(request).then((response) => {
       if (response.status === 200 && key !== page) cache.put(key, response.clone()).catch(() => {}) // the disk may be full
       return response
@@ -85,11 +85,11 @@ export function keptPage({ page, cache: main, of = () => main, patience = 5000 }
     fromNetwork,
     /** Built files carry a hash: under one name there is only one content. */
     fromDevice: async (request: Request, path: string) =>
-      (await (await storeOf(path)).match(path, ANY)) ?? fromNetwork(request, path),
+      (await (await storeOf(path)).match(path, BY_PATH_ALONE)) ?? fromNetwork(request, path),
   }
 }
 
 const tileHosts = Object.values(settings.mapTiles).map((tiles) => new URL(tiles).host.replace('%7Bs%7D', '{s}'))
-/** A picture of the maps. */
-export const isPicture = ({ host }: URL) =>
+/** A piece of the map's ground. */
+export const isMapTile = ({ host }: URL) =>
   tileHosts.some((known) => known === host || known === host.replace(/^[abc]\./, '{s}.'))

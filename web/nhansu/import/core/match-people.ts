@@ -8,7 +8,7 @@ export type SheetRow = Record<string, unknown>
 const textOf = (cell: unknown) => String(cell ?? '').trim()
 /** A list may begin with its title: the headings stand in the first row that names cards or addresses, else in the first. */
 function headingRow(rows: readonly (readonly unknown[])[]) {
-  const names = (cell: unknown) => [words.cccd, words.email].some((one) => one.test(textOf(cell).toLowerCase()))
+  const names = (cell: unknown) => [headings.cccd, headings.email].some((one) => one.test(textOf(cell).toLowerCase()))
   return Math.max(
     0,
     rows.findIndex((row) => new Set(row.map(textOf).filter(Boolean)).size > 1 && row.some(names)),
@@ -36,8 +36,8 @@ export interface Columns {
 }
 
 /** Whole words: "Username" is nobody's name. */
-const heading = (words: string) => new RegExp(`(?<!\\p{L})(${words})(?!\\p{L})`, 'u')
-const words: Record<keyof Columns, RegExp> = {
+const heading = (texts: string) => new RegExp(`(?<!\\p{L})(${texts})(?!\\p{L})`, 'u')
+const headings: Record<keyof Columns, RegExp> = {
   match: heading('họ tên|hoten|tên(?! đăng nhập)|name'),
   cccd: heading('cccd|cmnd|căn cước'),
   email: heading('e-?mail|mail'),
@@ -45,7 +45,7 @@ const words: Record<keyof Columns, RegExp> = {
 
 /** The last heading that fits. */
 export function guessColumns(heads: readonly string[]): Columns {
-  const last = (kind: keyof Columns) => heads.filter((head) => words[kind].test(head.toLowerCase())).at(-1)
+  const last = (kind: keyof Columns) => heads.filter((head) => headings[kind].test(head.toLowerCase())).at(-1)
   return { match: last('match') ?? heads[0] ?? '', cccd: last('cccd') ?? '', email: last('email') ?? '' }
 }
 
@@ -79,8 +79,8 @@ export interface Match {
   cccd: string
   email: string
   /** What stands there in place of a card's number or an address: it is not written. */
-  noCard?: string
-  noEmail?: string
+  unreadCard?: string
+  unreadEmail?: string
   /** Another row has other values for the same person: none of them is written. */
   clash?: boolean
   /** Who has this card already, or stands with it in another row: it is not written. */
@@ -100,9 +100,9 @@ export function matchRows(rows: readonly SheetRow[], columns: Columns, people: r
       row,
       value: row[columns.match],
       cccd: isCard(card) ? card : '',
-      ...(card && !isCard(card) && { noCard: card }),
+      ...(card && !isCard(card) && { unreadCard: card }),
       email: isAddress ? email : '',
-      ...(email && !isAddress && { noEmail: email }),
+      ...(email && !isAddress && { unreadEmail: email }),
       person,
     }
   })

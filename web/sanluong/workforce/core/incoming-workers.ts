@@ -6,8 +6,8 @@ import type { ImportRow } from './worker-sheet'
 
 type Newcomer = Pick<ImportRow, 'ten' | 'ngaySinh' | 'ngayVao'> & { idphongban?: string }
 /**
- * Who of the workbook works here already, by name and birthday; without a birthday by name and unit: his own, where the rows
- * say one. Seasonal workers who have left come back under a new code.
+ * Who of the workbook works here already, by name and birthday; without a birthday by name and unit: that of his row, else
+ * `unit`. Seasonal workers who have left come back under a new code.
  */
 export function alreadyHere<Row extends Newcomer>(
   rows: readonly Row[],
@@ -45,7 +45,7 @@ const daysOf = (workers: readonly Incoming[], doubts: boolean) =>
   })
 
 /** What the server would refuse of a workbook, by person; '' for none. */
-export const impossibleDays = (workers: readonly Incoming[]) => notStored(daysOf(workers, false))
+export const impossibleDays = (workers: readonly Incoming[]) => refusalOf(daysOf(workers, false))
 /** What hardly can be, to be asked about once. */
 export function unlikelyDays(workers: readonly Incoming[]): string[] {
   const doubts = daysOf(workers, true)
@@ -56,7 +56,7 @@ export function unlikelyDays(workers: readonly Incoming[]): string[] {
 export const firstLines = (lines: readonly string[]) =>
   lines.slice(0, 8).join('\n') + (lines.length > 8 ? `\n… và ${lines.length - 8} chỗ nữa` : '')
 
-function notStored(faults: readonly string[]): string {
+function refusalOf(faults: readonly string[]): string {
   if (!faults.length) return ''
   return `Chưa ghi gì. Sửa trong file rồi nhập lại:\n${firstLines(faults)}`
 }
