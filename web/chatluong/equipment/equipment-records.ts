@@ -2,17 +2,8 @@
 // written together with them, in one transaction.
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import { type DeviceRecord, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
-import {
-  controlPlanOf,
-  failsChecks,
-  hasFailed,
-  isMain,
-  latestOf,
-  mainOf,
-  planFromRecords,
-} from '#chatluong/equipment/core/control-plan'
-import { givenBack, registerBefore } from '#chatluong/equipment/core/register-before'
-import { uncertaintyFrom, uncertaintyWithout } from '#chatluong/equipment/core/devices'
+import { isMain } from '#chatluong/equipment/core/control-plan'
+import { registerChanges } from '#chatluong/equipment/core/register-changes'
 import { showDay, thisMoment, today } from '#utils/dates'
 import {
   collection,
@@ -50,49 +41,6 @@ export const changeDevice = (id: string, decide: (stored: LabDevice) => Partial<
     return fields
   })
 
-/**
- * The calibration plan by these certificates. Who waited for a calibration has had it, unless it failed: then the device
- * waits for the next one, and is unfit, also where somebody had judged it fit before.
- */
-function planned(device: LabDevice, records: readonly DeviceRecord[]): Partial<LabDevice> {
-  const plan = planFromRecords(device, records)
-  const failed = hasFailed(records)
-  const done = !failed && device.status === 'calibration-due' && plan.nextCalibDate > today()
-  return {
-    ...plan,
-    ...(failed !== !!device.khongDat && { khongDat: failed }),
-    ...(failed && !device.khongDat && unfit(device)),
-    ...(done && { status: 'active' }),
-  }
-}
-const unfit = ({ conclusion, status }: LabDevice): Partial<LabDevice> => ({
-  ...(conclusion === 'PH' && { conclusion: 'auto' }),
-  ...(status !== 'broken' && { status: 'calibration-due' }),
-})
-
-/**
- * The same by the laboratory's own checks, which leave the plan alone. What a person has judged holds until the next that
- * fails.
- */
-function checked(device: LabDevice, before: readonly DeviceRecord[], now: readonly DeviceRecord[]): Partial<LabDevice> {
-  const { moc = '' } = mainOf(controlPlanOf(device)) ?? {}
-  const since = moc && moc <= today() ? moc : undefined
-  const [failed, fails] = [before, now].map((records) => failsChecks(records, since))
-  const isNews = failsChecks(
-    now.filter((one) => !before.some(({ id, ketQua }) => id === one.id && ketQua === one.ketQua)),
-  )
-  if (fails) return failed && !isNews ? {} : { khongDat: true, ...unfit(device) }
-  if (!failed || !device.khongDat || hasFailed(now)) return {}
-  const isDue = (device.nextCalibDate || '') <= today()
-  return { khongDat: false, ...(device.status === 'calibration-due' && !isDue && { status: 'active' }) }
-}
-
-/** Does the register tell of a later calibration than all certificates, `old` too? Its own has not come yet. One that is only planned is none. */
-function isAhead(device: LabDevice, records: readonly DeviceRecord[], old?: DeviceRecord) {
-  const { moc = '' } = mainOf(controlPlanOf(device)) ?? {}
-  return moc !== old?.ngay && moc <= today() && moc > (latestOf(records, 'hieuchuan', 'kiemdinh')?.ngay ?? '')
-}
-
 interface Change {
   /** The stored record; a new one without. */
   id?: string
@@ -102,10 +50,8 @@ interface Change {
   fields: Partial<Omit<DeviceRecord, 'id'>> | null
 }
 
-const isSamePaper = (one: object, other: object) =>
-  (['equipId', 'soGiay', 'ngay'] as const).every(
-    (field) => (one as Partial<DeviceRecord>)[field] === (other as Partial<DeviceRecord>)[field],
-  )
+const isSamePaper = (one: Partial<DeviceRecord>, other: Partial<DeviceRecord>) =>
+  (['equipId', 'soGiay', 'ngay'] as const).every((field) => one[field] === other[field])
 
 /** Pressed twice, when the form holds only what it suggests, or typed by two people. */
 function refuseSame({ loai, ngay, soGiay = '', noiDung = '' }: DeviceRecord, others: readonly DeviceRecord[]) {
@@ -135,8 +81,6 @@ export async function changeRecord({ id, paper, fields }: Change) {
     if (stored && !stored.exists()) throw new Error('Bản ghi này đã bị xoá ở máy khác.')
     const old = stored && ({ ...stored.data(), id: ref.id } as DeviceRecord)
     const now = fields && ({ ...old, ...fields, id: ref.id } as DeviceRecord)
-    // Other records do not touch a plan that people have entered by hand.
-    const certificate = [old, now].some((one) => one && isMain(one.loai))
 
     const updates: [string, object][] = []
     let before: Pick<DeviceRecord, 'truoc'> = {}
@@ -144,16 +88,9 @@ export async function changeRecord({ id, paper, fields }: Change) {
       const device = deviceId && (await deviceIn(transaction, deviceId))
       if (!device) continue
       const others = (await deviceRecords(device.id)).filter((one) => one.id !== ref.id)
-      const own = now?.equipId === device.id ? now : undefined
-      if (own && !old && !paper) refuseSame(own, others)
-      const all = own ? [...others, own] : others
-      const had = old?.equipId === device.id ? [...others, old] : others
-      const changes: Partial<LabDevice> = {
-        ...(certificate ? !isAhead(device, all, old) && planned(device, all) : checked(device, had, all)),
-        ...(own ? uncertaintyFrom(device, own, others) : uncertaintyWithout(device, old!, others)),
-      }
-      if (!own) Object.assign(changes, givenBack(device, old!, others, changes))
-      else if (old?.equipId !== device.id) before = { truoc: registerBefore(device, changes, others) }
+      if (now && !old && !paper) refuseSame(now, others)
+      const { changes, ...kept } = registerChanges(device, { old, now, others }, today())
+      before = { ...before, ...kept }
       if (Object.keys(changes).length) updates.push([device.id, changes])
     }
 
