@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { tabBar } from '#components/page/frame'
 import { partInAddress } from '#components/page/place'
-import { drawNow } from '#components/screens'
+import { drawNow, redraw } from '#components/screens'
 import {
   deleteDepartment,
   departmentsView,
@@ -11,7 +11,6 @@ import {
   saveDepartment,
 } from './administration/departments'
 import {
-  filterPersonnel,
   loadPersonnel,
   openPersonnelModal,
   peopleView,
@@ -114,7 +113,7 @@ Object.assign(TabAdmin, {
   openPersonnelModal,
   savePersonnel,
   togglePersonnelStatus,
-  filterPersonnel,
+  filterPersonnel: redraw,
   openDepartmentModal,
   saveDepartment,
   deleteDepartment,

@@ -247,8 +247,6 @@ export async function togglePersonnelStatus(id: string) {
 const factoryName = (code = '') =>
   Object.hasOwn(factories, code) ? `${code} - ${factories[code as keyof typeof factories].shortName}` : code
 
-export const filterPersonnel = redraw
-
 export function peopleView() {
   const search = textIn(SEARCH).toLowerCase()
   const found = people.rows.filter((person) =>
@@ -265,7 +263,7 @@ export function peopleView() {
           id=${SEARCH}
           placeholder="Tìm kiếm theo tên, SĐT..."
           aria-label="Tìm kiếm theo tên, SĐT..."
-          @input=${filterPersonnel}
+          @input=${redraw}
         />
       </div>
     </div>

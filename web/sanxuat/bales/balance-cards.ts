@@ -48,9 +48,9 @@ import {
   saveHoChot,
   saveHoExtra,
 } from './balance-save'
+import { goToDay } from '#sanxuat/processing/day-in-view'
 import {
   balanceSettings,
-  goToDay,
   dryShareOfTank,
   loadBalanceSettings,
   pressedWeight,

@@ -13,7 +13,7 @@ import { catalogs, loadPackaging } from '#sanxuat/lots/lot-book'
 import { type Grade, loadGrades } from '#sanxuat/lots/factory-lots'
 import { sheetsProblem, sheetsRead } from '#sanxuat/processing/day-sheets'
 import { batches, lineRecords, mesTankData } from '#sanxuat/processing/processing-state'
-import { onMESDateChange } from '#sanxuat/processing/day-in-view'
+import { goToDay } from '#sanxuat/processing/day-in-view'
 import { db, doc, getDoc } from '#utils/db'
 import { plansFailed } from '#sanxuat/shifts/shift-plans'
 import { modules, publish } from '#utils/modules'
@@ -161,11 +161,6 @@ export function tooManyBales(batch: ProductionBatch) {
   const { hoDry, rawAll } = dryShareOfTank(batch, {})
   return tooHeavy(pressedWeight(batch), hoDry || rawAll)
 }
-
-// ---- other days
-
-/** The tank board goes with it. */
-export const goToDay = (day: string) => (day ? onMESDateChange(day) : undefined)
 
 publish({
   _computeHoThung: trolleysInTanks,

@@ -81,7 +81,6 @@ let when: ReturnType<typeof collectShiftData> = {}
 
 const batchInForm = () => batches.find(({ id }) => id === fieldText('batchId'))
 const stage = () => fieldText('batchStage')
-const labelOf = getStageLabel
 
 // ---- opening
 
@@ -140,7 +139,7 @@ function typedIn(id: string) {
 function title(batch?: ProductionBatch) {
   if (!batch) return 'Tạo lô sản xuất'
   const step = STAGES.findIndex((one) => one === stage()) + 1
-  return short ? `Nhập Thông Số — Bước ${step}: ${labelOf(stage())}` : `Sửa lô ${batch.batchNo}`
+  return short ? `Nhập Thông Số — Bước ${step}: ${getStageLabel(stage())}` : `Sửa lô ${batch.batchNo}`
 }
 
 /** The fields of the chosen stage, and what was saved at the others to look back at. */
@@ -434,7 +433,7 @@ function body() {
       Chọn số hồ: KL, DRC và nguồn của lô lấy từ hồ, rồi nhập thông số.
     </p>
     <div class="d-grid gap-3 mt-3" id="batchHoDepParams" ?hidden=${waitsForTank()}>
-      ${short ? nothing : html`<h3 class="h6 m-0">${labelOf(stage())}</h3>`}
+      ${short ? nothing : html`<h3 class="h6 m-0">${getStageLabel(stage())}</h3>`}
       ${stageGroups((one) => batchInForm() && batchParams(batchInForm()!, one), turnTo)}
     </div>`
 }

@@ -18,7 +18,7 @@ import { loadFinishedLots } from '#sanxuat/lots/factory-lots'
 import { processing } from '#sanxuat/processing/processing-state'
 import { liveLists } from '#sanxuat/processing/processing-state'
 import { saveBar } from '#sanxuat/processing/save-bar'
-import { onMESDateChange } from '#sanxuat/processing/day-in-view'
+import { goToDay } from '#sanxuat/processing/day-in-view'
 import { showDay, showShortDay } from '#utils/dates'
 import { whenSent } from '#utils/network'
 import { showNumber } from '#utils/numbers'
@@ -342,9 +342,7 @@ let plansUnread = false
 const nightShift = (day: string) =>
   html`<div class="alert alert-warning m-0 k-bar align-items-center" role="status">
     Ca đang làm thuộc ngày sản xuất ${showDay(day)}.
-    <button type="button" class="btn btn-primary" @click=${() => onMESDateChange(day)}>
-      Sang ngày ${showDay(day)} →
-    </button>
+    <button type="button" class="btn btn-primary" @click=${() => goToDay(day)}>Sang ngày ${showDay(day)} →</button>
   </div>`
 
 function lineView(line: ProcessingLine) {

@@ -73,7 +73,6 @@ let reading: 'reading' | 'failed' | 'ready' = 'ready'
 const stage = () => fieldText('batchStage')
 const entryOf = (record: LineRecord | undefined, at: string) =>
   (record?.stageData as Record<string, StoredStage> | undefined)?.[at]
-const labelOf = getStageLabel
 
 // ---- opening
 
@@ -210,7 +209,7 @@ async function putBack(kept: TypedSheet) {
 }
 
 const title = () => {
-  const step = `Bước ${LINE_STAGES.indexOf(stage() as LineStage) + 3}: ${labelOf(stage())}`
+  const step = `Bước ${LINE_STAGES.indexOf(stage() as LineStage) + 3}: ${getStageLabel(stage())}`
   return `${openedSheet.record ? openedSheet.record.recordCode || openedSheet.record.recordNo || 'Phiếu' : 'Tạo phiếu dây chuyền'} — ${step}`
 }
 

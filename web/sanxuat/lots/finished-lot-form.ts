@@ -29,8 +29,6 @@ let settled: Settled | undefined
 let pending: readonly string[] = []
 
 export const setSourceRecords = (lineRecords: readonly string[]) => void (pending = [...lineRecords])
-/** The code is part of the form, which draws what it holds. */
-export const updateLotCodePreview = redraw
 
 /** A lot that was weighed gets its weight after that. */
 function weigh(_: unknown, { bales, baleTypeId }: Partial<TypedLot>, { setValue }: Form) {

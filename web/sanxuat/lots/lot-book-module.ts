@@ -18,7 +18,7 @@ import { packedTrolleysOf, originOfBatches } from './rubber-source'
 import { publish } from '#utils/modules'
 import { lotBookState, getLots, loadFinishedLots, PRODUCT_LABELS } from './factory-lots'
 import { closeExtLotModal, extRecalc, openBoughtLots, saveExternalLot } from './bought-lots'
-import { closeLotModal, openLotModal, saveLot, setSourceRecords, updateLotCodePreview } from './finished-lot-form'
+import { closeLotModal, openLotModal, saveLot, setSourceRecords } from './finished-lot-form'
 import { migrateOldLots, repairLotInfo } from './lot-book-maintenance'
 import { deleteOpeningLot, openIncompleteLotsModal, saveOpeningLot } from './unfinished-lots'
 import { printKienForLot, traceLotProduction } from './lot-origin'
@@ -79,7 +79,7 @@ export const TabFinishedLots = {
   closeLotModal,
   saveLot,
   setSourceRecords,
-  updateLotCodePreview,
+  updateLotCodePreview: redraw, // the code is part of the form, which draws what it holds
   openIncompleteLotsModal,
   renderIncompleteLots: redraw,
   saveOpeningLot,

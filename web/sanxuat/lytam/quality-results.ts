@@ -1,7 +1,7 @@
 // What the quality laboratory measured of a storage lot's sample, as the workbook takes it over.
 import type { TestSheet } from '#records/laboratory-sheets'
-import { mean } from '#utils/numbers'
-import { toNumber, roundTo } from './core/numbers'
+import { mean, round } from '#utils/numbers'
+import { toNumber } from './core/numbers'
 
 /** Indicators of the laboratory's sheets, and the readings that they become here; the pH stands beside the ammonia. */
 const CT_QLCL = {
@@ -49,5 +49,5 @@ export function meansOf(sheets: readonly Pick<TestSheet, 'indicator' | 'rows' | 
 /** Rounded, as they stand in the lot's results. */
 export const takenOver = (means: Means) =>
   Object.fromEntries(
-    readings.map(([key, , , decimals]) => [key, means[key] === null ? null : roundTo(means[key], decimals)]),
+    readings.map(([key, , , decimals]) => [key, means[key] === null ? null : round(means[key], decimals)]),
   ) as Means

@@ -17,7 +17,6 @@ import {
   type WorkbookSettings,
 } from '#records/latex-workbook'
 import { bookLabels, tabLabels } from '#sanxuat/core/rights'
-import { newCode } from '#utils/codes'
 import { today } from '#utils/dates'
 import {
   collection,
@@ -154,8 +153,6 @@ export const bookRows = <Book extends keyof BookRows>(book: Book): Row<Book>[] =
 
 export const findRow = <Book extends keyof BookRows>(book: Book, id: string | undefined | null) =>
   id ? bookRows(book).find((row) => row.id === id) : undefined
-
-export const idMoi = (prefix: string) => newCode(prefix)
 
 // ---- trucks and lots of the state
 

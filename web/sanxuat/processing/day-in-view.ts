@@ -15,13 +15,13 @@ const follow = followCurrent(today)
 const NIGHT_ENDS = '06:00'
 
 export async function initMESDate() {
-  await onMESDateChange(follow(processing.date || today()))
+  await goToDay(follow(processing.date || today()))
 }
 
 /** For what is begun on a page that stayed open over night. */
 export async function followToday() {
   const day = follow(processing.date)
-  if (day !== processing.date) await onMESDateChange(day)
+  if (day !== processing.date) await goToDay(day)
 }
 
 /**
@@ -30,14 +30,15 @@ export async function followToday() {
  */
 function followOnWall() {
   const isLeft = !!chosenOn && processing.date === chosenOn && chosenOn !== today()
-  if (!me.writes && isLeft && timeNow() >= NIGHT_ENDS) void onMESDateChange(today())
+  if (!me.writes && isLeft && timeNow() >= NIGHT_ENDS) void goToDay(today())
 }
 setInterval(followOnWall, 60_000)
 
 /** The present day when the day in view was chosen. */
 export let chosenOn = ''
 
-export async function onMESDateChange(day = processing.date) {
+/** Shows this day's production; the tank board goes with it. */
+export async function goToDay(day = processing.date) {
   if (!day) return
   if (day !== processing.date && viewHeld()) await whenStored()
   if (day !== processing.date || !chosenOn) {
@@ -66,5 +67,5 @@ export async function onMESDateChange(day = processing.date) {
 
 /** From the tank board, which has just changed its own day. */
 export async function syncMesDate(day: string) {
-  if (day && day !== processing.date) await onMESDateChange(day)
+  if (day && day !== processing.date) await goToDay(day)
 }

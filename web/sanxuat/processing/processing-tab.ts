@@ -34,7 +34,7 @@ import {
   statusText,
 } from '#sanxuat/batches/batch-list'
 import { tankSourceInfo } from '#sanxuat/batches/material-sources'
-import { chosenOn, followToday, onMESDateChange } from './day-in-view'
+import { chosenOn, followToday, goToDay } from './day-in-view'
 import * as forms from './forms'
 import { TabMES } from './processing'
 import { loadTanksInView, openHoBatch, selectTank } from './tanks-in-view'
@@ -53,7 +53,7 @@ import { publish, laterAs } from '#utils/modules'
 import { drcText } from '#sanxuat/batches/core/batch-tanks'
 import { showNumber } from '#utils/numbers'
 
-const dayHere = dayInAddress('mes', () => processing.date, onMESDateChange)
+const dayHere = dayInAddress('mes', () => processing.date, goToDay)
 if (dayHere) {
   processing.date = dayHere
   setWorkDate(dayHere) // else the tank board opens with today, and a new tank gets another day than the one in view
@@ -127,8 +127,8 @@ function head() {
           </button>`,
       )}
     </div>
-    ${dateField({ id: 'mesDate', label: 'Ngày chế biến', value: processing.date, change: (day) => void onMESDateChange(day) })}
-    ${newDayButton(processing.date, chosenOn, () => onMESDateChange(today()))}
+    ${dateField({ id: 'mesDate', label: 'Ngày chế biến', value: processing.date, change: (day) => void goToDay(day) })}
+    ${newDayButton(processing.date, chosenOn, () => goToDay(today()))}
     <select class="form-select w-auto" id="mesProductSelect" aria-label="Sản phẩm" @change=${onMESProductChange}>
       ${choices(
         (here?.products ?? []).map(({ code, name }) => ({ value: code, label: name })),
@@ -310,7 +310,7 @@ const stage = () =>
     <div id="dailyShiftSchedule" class="d-grid gap-3 mt-3"></div>`
 
 export const view = () =>
-  html`${head()} ${typedElsewhere(onMESDateChange)}
+  html`${head()} ${typedElsewhere(goToDay)}
     <div id="mesProcessChain"></div>
     <nav class="k-tabs nav nav-pills my-2" id="xulymuSubtabs" aria-label="Xử lý mủ" ?hidden=${!panes.choice}>
       ${subTab('ho', '🛢 Hồ trộn')} ${subTab('work', '🧪 Xử lý & lô')}

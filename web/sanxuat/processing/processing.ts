@@ -16,7 +16,7 @@ import { loadLineRecords } from '#sanxuat/lines/day-records'
 import { advanceLineRecord, completeLineRecord, revertLineRecord } from '#sanxuat/lines/record-moves'
 import { timelineEntry } from '#sanxuat/timeline'
 import { modules, publish } from '#utils/modules'
-import { initMESDate, onMESDateChange, syncMesDate } from './day-in-view'
+import { initMESDate, goToDay, syncMesDate } from './day-in-view'
 import {
   createBatchFromTank,
   editBatch,
@@ -45,7 +45,7 @@ export const TabMES = {
   async init(shown?: string) {
     initWorkspaceTabs()
     // The day first: what is asked for later also comes later.
-    const day = shown ? onMESDateChange(shown) : initMESDate()
+    const day = shown ? goToDay(shown) : initMESDate()
     renderMESProcessChain()
     const year = loadBatches()
     void loadMaterialSources()
@@ -69,7 +69,7 @@ export const TabMES = {
   selectMESTank: selectTank,
   openHoBatch,
   initMESDate,
-  onMESDateChange,
+  onMESDateChange: goToDay,
   syncMesDate,
   exportBatches,
   getCurrentStage: () => processing.stage as string,

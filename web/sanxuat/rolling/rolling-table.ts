@@ -7,7 +7,7 @@ import { LOOK_BACK_DAYS } from '#sanxuat/rolling/core/rolling-windows'
 import { otherDayText } from './trough-choices'
 import { processing } from '#sanxuat/processing/processing-state'
 import { loadBatches } from '#sanxuat/batches/batch-list'
-import { onMESDateChange } from '#sanxuat/processing/day-in-view'
+import { goToDay } from '#sanxuat/processing/day-in-view'
 import { liveLists } from '#sanxuat/processing/processing-state'
 import { mayAt } from '#sanxuat/processing/card-items'
 import { saveBar } from '#sanxuat/processing/save-bar'
@@ -136,7 +136,7 @@ const noPlan = (names: readonly string[]) =>
     <span class="flex-fill" style="flex-basis:24rem"
       >${names.join(', ')}: chưa có lịch ca cho mẻ ${short(coagulationDay())}, nên giờ cán chưa lưu được.</span
     >
-    <button type="button" class="btn btn-outline-secondary" @click=${() => onMESDateChange(coagulationDay())}>
+    <button type="button" class="btn btn-outline-secondary" @click=${() => goToDay(coagulationDay())}>
       Mở ngày ${short(coagulationDay())} để lập lịch ca
     </button>
   </div>`

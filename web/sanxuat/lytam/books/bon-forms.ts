@@ -35,10 +35,10 @@ import { otherLine } from '#sanxuat/lytam/mixed'
 import { askAndRemove, saySaved } from '#sanxuat/lytam/parts'
 import { SAMPLE_KINDS, TT_LO } from '#sanxuat/lytam/specification'
 import { withChanges, changesOf, enteredByBoth, mustBeAsSeen } from '#sanxuat/lytam/rows'
+import { newCode } from '#utils/codes'
 import {
   addToWorkbook,
   mayOrRefuse,
-  idMoi,
   loById,
   lotRef,
   lotsOfTank,
@@ -258,7 +258,7 @@ async function saveResult(lotId: string, knId: string, shown?: LotResult) {
   if (tooEarly) return refuse(tooEarly)
   if (typeof row.tsc === 'number' && typeof row.drc === 'number' && row.drc > row.tsc)
     return refuse('DRC không thể lớn hơn TSC')
-  const sent = await changeEntry({ lot: lotId, map: 'kn', id: knId || idMoi('k'), row, shown })
+  const sent = await changeEntry({ lot: lotId, map: 'kn', id: knId || newCode('k'), row, shown })
   saySaved(!!sent, 'Đã lưu kết quả kiểm nghiệm')
   return true
 }
@@ -317,7 +317,7 @@ async function saveAdjustment(id: string, xlId = '', shown?: Adjustment) {
   const tooEarly = early(id, row.ngay, shown?.ngay)
   if (tooEarly) return refuse(tooEarly)
   if (textIn('xl_kg') && kg === null) return refuse('Khối lượng thay đổi không phải là số')
-  saySaved(!!(await changeEntry({ lot: id, map: 'xuLy', id: xlId || idMoi('l'), row, shown })), 'Đã ghi xử lý')
+  saySaved(!!(await changeEntry({ lot: id, map: 'xuLy', id: xlId || newCode('l'), row, shown })), 'Đã ghi xử lý')
   return true
 }
 

@@ -14,16 +14,8 @@ import { lotIn } from '#sanxuat/lytam/fills'
 import { saySaved } from '#sanxuat/lytam/parts'
 import { type Means, meansOf, readings, takenOver } from '#sanxuat/lytam/quality-results'
 import { tenLoai } from '#sanxuat/lytam/specification'
-import {
-  addToWorkbook,
-  mayOrRefuse,
-  idMoi,
-  loById,
-  lotRef,
-  signedInPerson,
-  mayDo,
-  TabLyTam,
-} from '#sanxuat/lytam/workbook'
+import { newCode } from '#utils/codes'
+import { addToWorkbook, mayOrRefuse, loById, lotRef, signedInPerson, mayDo, TabLyTam } from '#sanxuat/lytam/workbook'
 import { whenPageReturns } from '#utils/lists/coming-back'
 import '#utils/documents/change-stamps' // the laboratory's devices read what is stamped
 import {
@@ -206,7 +198,7 @@ async function nhanKQQLCL(lotId: string, sampleId: string) {
   try {
     // Once, also after two presses; a result that the factory has changed since stays beside it.
     const own = `kQLCL${sampleId}`
-    const id = loById(lotId)?.kn?.[own] ? idMoi('k') : own
+    const id = loById(lotId)?.kn?.[own] ? newCode('k') : own
     const sent = await changeEntry({ lot: lotId, map: 'kn', id, row: result }, `Kết quả ${pkn} vào lô`)
     saySaved(!!sent, `Đã đưa KQ ${pkn} vào kết quả kiểm nghiệm lô (Mg do nhà máy bổ sung nếu cần)`)
   } catch (error) {

@@ -8,7 +8,8 @@ import type { FeedBatch, AmmoniaKind, TruckRow } from '#records/latex-workbook'
 import { ADDED_FIELDS, FEED_FIELDS } from '#records/latex-workbook-fields'
 import { feedMass, restsOnTrucks, tanksCountedTwice } from '#sanxuat/lytam/core/balance'
 import { kiemBo, type Verdict } from '#sanxuat/lytam/core/limits'
-import { fmtKg, showExact, roundTo, showRounded } from '#sanxuat/lytam/core/numbers'
+import { round } from '#utils/numbers'
+import { fmtKg, showExact, showRounded } from '#sanxuat/lytam/core/numbers'
 import { farFromNeeded, huongXuLyHo, nh3CanSac, nuocPhaLoang } from '#sanxuat/lytam/core/treatment'
 import {
   indicatorsIn,
@@ -40,13 +41,13 @@ import {
 } from '#sanxuat/lytam/parts'
 import { LATEX_KINDS, N_HO, specOf, tenLoai } from '#sanxuat/lytam/specification'
 import { saveRow, deleteRow } from '#sanxuat/lytam/rows'
+import { newCode } from '#utils/codes'
 import {
   dayTrucksOfTank,
   addToWorkbook,
   mayOrRefuse,
   findRow,
   bookRows,
-  idMoi,
   mayRemove,
   type Row,
   TabLyTam,
@@ -242,7 +243,7 @@ function calculatorView({ drcMuc, nh3Muc }: NonNullable<FeedBatch['calc']> = {})
 function fillAmounts() {
   const { water, ammonia } = calculated()
   if (water) fillCell('hNuoc', Math.round(water))
-  if (ammonia !== null) fillCell('hNh3', roundTo(ammonia, 1))
+  if (ammonia !== null) fillCell('hNh3', round(ammonia, 1))
   showToast('Đã điền lượng nước / NH₃ — kiểm tra lại trước khi lưu', 'success')
 }
 
@@ -318,7 +319,7 @@ async function luuHo(id?: string, shown?: FeedBatch, day = TabLyTam._ngay) {
   const same = bookRows('ho').some((one) => one.id !== id && String(one.hoSo) === hoSo && one.ngayLT === ngayLT)
   const question = `Hồ số ${hoSo} đã có 1 mẻ cùng ngày ly tâm ${showDay(ngayLT)} trong sổ ngày này. Vẫn ghi thêm mẻ mới?`
   if (same && !(await ask({ title: question, yes: 'Ghi thêm mẻ' }))) return false
-  const sent = await saveRow('ho', id ?? idMoi('h'), row, day, shown)
+  const sent = await saveRow('ho', id ?? newCode('h'), row, day, shown)
   saySaved(sent, `Đã lưu hồ số ${hoSo}`)
   return true
 }

@@ -47,12 +47,12 @@ import { type Column, printTable } from '#sanxuat/lytam/print/columns'
 import { printForm } from '#sanxuat/lytam/print/paper'
 import { TEN_CT } from '#sanxuat/lytam/specification'
 import { saveRow, changesOf, derivedFigures, deleteRow } from '#sanxuat/lytam/rows'
+import { newCode } from '#utils/codes'
 import {
   addToWorkbook,
   mayOrRefuse,
   findRow,
   bookRows,
-  idMoi,
   mayRemove,
   signedInPerson,
   mayDo,
@@ -298,7 +298,7 @@ export async function luuPTN(id: string | undefined, test: string, { day, shown,
   const run = await reckoned(typed as LabRun, shown)
   const others = runsOf(test).filter((one) => one.id !== id && sampleOf(one) === sampleOf(run))
   if (!(await askOnce(doubtsOf(run.kq ?? {}, others), names))) return false
-  const sent = await saveRow('ptn', id ?? idMoi('p'), run, day, shown)
+  const sent = await saveRow('ptn', id ?? newCode('p'), run, day, shown)
   saySaved(sent, `Đã lưu ${testOf(test).ten} — ${sampleName}`)
   await apply([sample, shown?.mau], day, 'Lỗi lưu', shown)
   return true

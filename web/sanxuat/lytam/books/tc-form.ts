@@ -7,7 +7,8 @@ import type { AmmoniaKind, TransferRow } from '#records/latex-workbook'
 import { TRANSFER_FIELDS } from '#records/latex-workbook-fields'
 import { datCT, textCT } from '#sanxuat/lytam/core/limits'
 import { transferMass } from '#sanxuat/lytam/core/masses'
-import { showRounded, fmtKg, roundTo } from '#sanxuat/lytam/core/numbers'
+import { round } from '#utils/numbers'
+import { showRounded, fmtKg } from '#sanxuat/lytam/core/numbers'
 import { tonLo } from '#sanxuat/lytam/core/stock'
 import { gioChuan } from '#sanxuat/lytam/core/times'
 import { ddTheoTyLe, nh3CanSac, tyLeTuDd } from '#sanxuat/lytam/core/treatment'
@@ -36,12 +37,12 @@ import {
 } from '#sanxuat/lytam/specification'
 import { moveTransfer, removeTransfer, saveTransfer } from '#sanxuat/lytam/transfers'
 import { belowNothing, problemOf, questionsOf } from '#sanxuat/lytam/transfer-rules'
+import { newCode } from '#utils/codes'
 import {
   addToWorkbook,
   mayOrRefuse,
   findRow,
   bookRows,
-  idMoi,
   listState,
   loById,
   loMoCuaBon,
@@ -122,7 +123,7 @@ function needsView() {
     </ul>`
 }
 
-const fillAmmonia = (kg: number) => fillCell('tNh3BS', roundTo(kg, 1))
+const fillAmmonia = (kg: number) => fillCell('tNh3BS', round(kg, 1))
 
 function secondCheck() {
   const limit = specOf(kindNow()).tc.nh3
@@ -214,7 +215,7 @@ async function luuTC(id?: string, shown?: TransferRow, day = TabLyTam._ngay) {
   for (const question of questionsOf({ row, shown, day, to, now: thisMoment(), lots, others }))
     if (!(await ask(question))) return false
 
-  const saved = await saveTransfer({ id: id ?? idMoi('t'), row, shown, day, lots: lots.map((lot) => lot.id) })
+  const saved = await saveTransfer({ id: id ?? newCode('t'), row, shown, day, lots: lots.map((lot) => lot.id) })
   const isMoved = !!id && to !== day
   const moved = isMoved && (await moveTransfer({ id, day, to }, `Lượt bồn trung chuyển sang ngày ${showDay(to)}`))
 

@@ -20,7 +20,8 @@ import { highestLoss } from '#sanxuat/loss'
 import { N_HO } from '#sanxuat/lytam/specification'
 import { rowWrite } from '#sanxuat/lytam/rows'
 import { typedBefore } from '#sanxuat/lytam/truck-rules'
-import { addToWorkbook, mayOrRefuse, bookRows, idMoi, refNgay, TabLyTam } from '#sanxuat/lytam/workbook'
+import { newCode } from '#utils/codes'
+import { addToWorkbook, mayOrRefuse, bookRows, refNgay, TabLyTam } from '#sanxuat/lytam/workbook'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { addDays, showDay } from '#utils/dates'
 import {
@@ -260,7 +261,7 @@ async function luuWex() {
       if (problem) throw new Error(problem)
     }
     for (const [at, one] of chosen.entries())
-      transaction.set(...rowWrite('xe', idMoi('x'), rowOf(one, stored.length + at + 1, gardens[at]!), day))
+      transaction.set(...rowWrite('xe', newCode('x'), rowOf(one, stored.length + at + 1, gardens[at]!), day))
   }
   const taken = chosen.map(({ entry, kg, ho }) => [entry.id, kg, ho])
   await runTransaction(db, work, { entered: { day, taken } })

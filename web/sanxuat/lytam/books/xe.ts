@@ -32,12 +32,12 @@ import { numberColumn } from '#sanxuat/lytam/print/columns'
 import { type ScreenColumn, screenTable } from '#sanxuat/lytam/screen-table'
 import { N_HO } from '#sanxuat/lytam/specification'
 import { saveRows, derivedFigures, deleteRow } from '#sanxuat/lytam/rows'
+import { newCode } from '#utils/codes'
 import {
   addToWorkbook,
   mayOrRefuse,
   findRow,
   bookRows,
-  idMoi,
   mayRemove,
   mayDo,
   type Row,
@@ -240,7 +240,7 @@ async function luuXe(id?: string, shown?: TruckRow, day = TabLyTam._ngay) {
   const parts = otherPartsOf(others, shown, row)
   const isWhole = !!parts.length && (await ask(wholeTruck(row, parts)))
 
-  const own = id ?? idMoi('x')
+  const own = id ?? newCode('x')
   const rest = isWhole ? parts : []
   const rows = { [own]: row, ...Object.fromEntries(rest.map(({ one, readings }) => [one.id, readings])) }
   const before = { ...(shown && { [own]: shown }), ...Object.fromEntries(rest.map(({ one }) => [one.id, one])) }

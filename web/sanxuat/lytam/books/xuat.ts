@@ -31,7 +31,8 @@ import {
 import { backBeside, checkRows, gateOf, isFilled, slipDoubts, TOLERANCE } from '#sanxuat/lytam/exports'
 import { notKnown, askAndRemove, saySaved } from '#sanxuat/lytam/parts'
 import { BAO_BI } from '#sanxuat/lytam/specification'
-import { addToWorkbook, mayOrRefuse, idMoi, loById, TabLyTam } from '#sanxuat/lytam/workbook'
+import { newCode } from '#utils/codes'
+import { addToWorkbook, mayOrRefuse, loById, TabLyTam } from '#sanxuat/lytam/workbook'
 import { codeIn } from '#utils/documents/declared'
 import { lostRows } from '#utils/documents/lost-numbers'
 import { sum } from '#utils/numbers'
@@ -116,7 +117,7 @@ function putRows({ rows, out }: ReturnType<typeof rowsTyped>) {
   draft.rows = [...draft.rows.filter(({ id, loId, kg }) => !gone.has(id) && (loId || kg)), ...rows]
 }
 
-const emptyRow = (): Draft => ({ id: idMoi('d'), baoBi: 'flexi', kg: '' })
+const emptyRow = (): Draft => ({ id: newCode('d'), baoBi: 'flexi', kg: '' })
 const rowsNow = (): SlipRow[] => draft.rows.map((row) => ({ ...row, kg: toNumber(row.kg, true) }))
 
 function addRow() {

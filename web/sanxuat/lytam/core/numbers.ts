@@ -1,6 +1,6 @@
 // Numbers of the workbook: as they are typed and stored, and as they are written.
 import type { EnteredAmount } from '#records/latex-workbook'
-import { readAmount, readNumber, round, showNumber } from '#utils/numbers'
+import { readAmount, readNumber, showNumber } from '#utils/numbers'
 
 /**
  * A stored or typed number. In cells of mass or volume a point parts thousands ("12.500" is 12500), in those of indicators
@@ -14,4 +14,3 @@ export const showRounded = (value: EnteredAmount | undefined, decimals = 0) => s
 export const fmtKg = (value: EnteredAmount | undefined) => showRounded(value, 0)
 /** A number as it stands in a text: as many decimals as it has. */
 export const showExact = (value: EnteredAmount | undefined) => showNumber(value ?? null)
-export const roundTo = round
