@@ -1,6 +1,5 @@
 // What all parts of the supervision page share: the catalogs, who is here, the dates of its forms, and small helpers.
 import { html } from 'lit-html'
-import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -42,10 +41,6 @@ export type GardenWorker = Required<
     'idnhanvien' | 'ten_nhanvien' | 'idphongban' | 'idbophan' | 'ngay_nghi_viec' | 'la_archived' | 'la_daidien'
   >
 >
-
-// ---- who is here
-
-export const isAdmin = () => me.isAdmin
 
 /** Minutes that wait for this person's signature: the count on their tab. */
 export const waiting = { toSign: 0 }

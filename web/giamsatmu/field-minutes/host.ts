@@ -3,7 +3,7 @@ import { drawNow } from '#components/screens'
 import { db } from '#utils/db'
 import { storage } from '#utils/server/files'
 import { me } from '#utils/me'
-import { DOIS, isAdmin, TOS } from '#giamsatmu/page'
+import { DOIS, TOS } from '#giamsatmu/page'
 
 export function hostOf(el: string) {
   drawNow() // the tab with the element that the module fills
@@ -14,6 +14,6 @@ export function hostOf(el: string) {
     getCurrentUser: () => me.record ?? null,
     getDois: () => DOIS,
     getTos: () => TOS,
-    isAdmin,
+    isAdmin: () => me.isAdmin,
   }
 }

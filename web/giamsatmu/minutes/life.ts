@@ -4,7 +4,6 @@ import { ask, openDialog } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { isAdmin } from '#giamsatmu/page'
 import {
   type MinutesPdf,
   type Reopening,
@@ -252,7 +251,7 @@ export async function bbMoLaiNhap() {
   if (!data) return
   const uid = me.id
   const finished = bbTrangThai(data) === 'hoanThanh'
-  if (!mayReopen(data, uid, isAdmin())) return showToast(finished ? ONLY_ADMIN : 'Chỉ tổ trưởng mở lại được', 'error')
+  if (!mayReopen(data, uid, me.isAdmin)) return showToast(finished ? ONLY_ADMIN : 'Chỉ tổ trưởng mở lại được', 'error')
   const title = 'Mở lại để sửa'
   if (finished && !(await question(title, FINISHED, 'Mở khoá', true))) return
   const names = cancelled(data).map(({ ten }) => ten)
@@ -260,7 +259,7 @@ export async function bbMoLaiNhap() {
   let count = 0
   try {
     await change(id, (stored) => {
-      if (!mayReopen(stored, uid, isAdmin())) throw new Error(ONLY_ADMIN)
+      if (!mayReopen(stored, uid, me.isAdmin)) throw new Error(ONLY_ADMIN)
       const daKy = cancelled(stored)
       count = daKy.length
       const entry: Reopening = {
@@ -292,7 +291,7 @@ export async function bbMoLaiNhap() {
 export function bbXoaBB() {
   const { id, data } = form
   if (!data) return showToast('Chưa mở biên bản nào', 'error')
-  if (!bbXoaDuoc(data, me.id, isAdmin()))
+  if (!bbXoaDuoc(data, me.id, me.isAdmin))
     return showToast('Chỉ tổ trưởng đã lập biên bản hoặc admin mới xoá được', 'error')
   const code = data.maBienBan || id
   const signatures = Object.keys(data.chuKy ?? {}).length

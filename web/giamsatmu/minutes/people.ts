@@ -8,7 +8,6 @@ import { type Person, personPicker } from '#components/fields/person-picker'
 import { redraw, typed } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
-import { isAdmin } from '#giamsatmu/page'
 import {
   type Department,
   DEPARTMENTS,
@@ -225,7 +224,7 @@ const SIGNED_PART = 'Tổ giám sát đã đổi — bấm “🔄 Dựng lại 
 
 /** Who leads and who belongs to the group. */
 export async function bbMoLapTo() {
-  if (!mayArrange(form.data, me.id, isAdmin()))
+  if (!mayArrange(form.data, me.id, me.isAdmin))
     return showToast(form.data ? FROZEN_TEXT : 'Chỉ tổ trưởng được lập tổ', 'error')
   if (!(await bbNapNhanSu()).length)
     return showToast('Chưa tải được danh sách nhân sự. Kiểm tra mạng rồi bấm lại.', 'error')
@@ -255,7 +254,7 @@ export async function bbMoLapTo() {
         const ref = doc(db, SUPERVISION_MINUTES, at)
         await runTransaction(db, async (transaction) => {
           const stored = (await transaction.get(ref)).data() as Minutes
-          if (!stored || !mayArrange(stored, me.id, isAdmin()))
+          if (!stored || !mayArrange(stored, me.id, me.isAdmin))
             throw new Error(stored ? FROZEN_TEXT : 'Biên bản không còn')
           transaction.update(ref, { ...fields, updatedAt: serverTimestamp(), updatedBy: me.id })
         })
@@ -280,7 +279,7 @@ export async function passOver({ kyKey, ten }: SigningRow) {
   try {
     await runTransaction(db, async (transaction) => {
       const stored = (await transaction.get(ref)).data() as Minutes
-      if (!mayPassOver(stored, me.id, isAdmin())) throw new Error('Biên bản không còn ở bước ký')
+      if (!mayPassOver(stored, me.id, me.isAdmin)) throw new Error('Biên bản không còn ở bước ký')
       const thanhVien = stored!.thanhVien!.map((member) =>
         bbKyKey(member.uid, bbVaiMa(member, stored)) === kyKey ? { ...member, khongKy: true } : member,
       )

@@ -2,7 +2,6 @@
 import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
-import { isAdmin } from '#giamsatmu/page'
 import { safeUrl } from '#utils/html'
 import { me } from '#utils/me'
 import {
@@ -31,7 +30,7 @@ function actions(row: SigningRow) {
   if (bbTrangThai(form.data) === 'choKy' && cannotSign(row.uid))
     return html`không ký được
     ${
-      me.writes && mayPassOver(form.data, me.id, isAdmin())
+      me.writes && mayPassOver(form.data, me.id, me.isAdmin)
         ? busyButton('Không chờ nữa', () => passOver(row), { look: 'btn btn-sm btn-outline-secondary' })
         : nothing
     }`

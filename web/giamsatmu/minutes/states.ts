@@ -1,7 +1,6 @@
 // How the minutes stand, and what can be done with them next.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { isAdmin } from '#giamsatmu/page'
 import { me } from '#utils/me'
 import {
   bbDanhSachKy,
@@ -34,7 +33,7 @@ function actions() {
   const leader = bbLaToTruong(data, me.id)
   const offered: [when: boolean, label: string, run: () => unknown, look?: string][] = [
     [leader && state !== 'hoanThanh' && (!!data || mayBegin()), '👥 Lập tổ giám sát', bbMoLapTo],
-    [mayArrange(data, me.id, isAdmin()) && !leader, '👥 Chọn tổ trưởng khác', bbMoLapTo],
+    [mayArrange(data, me.id, me.isAdmin) && !leader, '👥 Chọn tổ trưởng khác', bbMoLapTo],
     [
       leader && state === 'nhap' && !!data,
       '✅ Xác nhận biên bản (chuyển sang ký)',
@@ -48,8 +47,8 @@ function actions() {
       'btn btn-sm btn-primary',
     ],
     [leader && state === 'choKy', '↩ Mở lại để sửa (huỷ hết chữ ký)', bbMoLaiNhap],
-    [isAdmin() && state === 'hoanThanh' && !!data, '↩ Admin: mở khoá để sửa', bbMoLaiNhap],
-    [bbXoaDuoc(data, me.id, isAdmin()), '🗑 Xoá biên bản', bbXoaBB, 'btn btn-sm btn-outline-danger'],
+    [me.isAdmin && state === 'hoanThanh' && !!data, '↩ Admin: mở khoá để sửa', bbMoLaiNhap],
+    [bbXoaDuoc(data, me.id, me.isAdmin), '🗑 Xoá biên bản', bbXoaBB, 'btn btn-sm btn-outline-danger'],
     [leader && state === 'choKy' && !bbDaCoChuKy(data), '🔄 Dựng lại bản PDF', bbDungLaiPDF],
   ]
   return offered.filter(([when]) => when).map(([, label, run, look]) => button(label, run, look))
@@ -85,7 +84,7 @@ function about() {
   const signed = rows.filter((row) => signatureOf(data, row)).length
   return html`Tổ trưởng:
     <strong>${data.toTruongTen || '(chưa đặt)'}</strong
-    >${isAdmin() && data.toTruongUid && cannotSign(data.toTruongUid) ? ' (đã nghỉ, cần tổ trưởng khác)' : nothing} ·
+    >${me.isAdmin && data.toTruongUid && cannotSign(data.toTruongUid) ? ' (đã nghỉ, cần tổ trưởng khác)' : nothing} ·
     Thành viên: <strong>${accountsOf(data).all.length}</strong>${
       state === 'nhap' ? nothing : html` · Đã ký <strong>${signed}/${rows.length}</strong>`
     }
