@@ -1,4 +1,5 @@
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { ask, askReason, openDialog, showAlert, showConfirm } from '#components/dialog'
 import { lbOpen } from '#components/pictures/lightbox'
@@ -63,9 +64,6 @@ const long = () =>
     },
     { stoppable: true },
   )
-
-const button = (label: string, run: (event: Event) => unknown) =>
-  html`<button type="button" class="btn btn-outline-secondary" @click=${run}>${label}</button>`
 
 export const view = () =>
   html`<section class="card">

@@ -1,4 +1,5 @@
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { addDays, showDay, today } from '#utils/dates'
 import { BaoCaoExcel } from '#utils/papers/excel-report'
 import { newPdf, pdfTable, sheetPdf } from '#utils/papers/pdf'
@@ -64,9 +65,6 @@ async function merged() {
 const page = async () => (await sheetPdf(document.getElementById('gallerySheet')!, { boxes: 'data-sign' })).file
 
 const save = (name: string, make: () => Promise<Blob>) => async () => saveFile(name, await make(), 'application/pdf')
-const button = (label: string, run: () => Promise<unknown>) =>
-  html`<button type="button" class="btn btn-outline-secondary" @click=${() => void run()}>${label}</button>`
-
 export const view = () =>
   html`<div class="k-bar mb-3">
       ${button('📥 Báo cáo Excel', excel)} ${button('📄 PDF có bảng', save('Bang.pdf', table))}

@@ -1,5 +1,6 @@
 // The finished-lot book: table and export.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
@@ -9,7 +10,7 @@ import { empty, failure, redraw, skeleton, typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unroll } from '#components/tables/unroll'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { filterLots, type LotFilter, lotOrder, lotsAsCsv, plotsOf, totalOf } from '#eudr/lots/core/lot-filter'
+import { filterLots, lotOrder, lotsAsCsv, plotsOf, totalOf } from '#eudr/lots/core/lot-filter'
 import { lotYear } from '#sanxuat/lots/core/finished-lots'
 import { factoryNow } from '#eudr/factories'
 import { containerBook } from '#eudr/containers/container-store'
@@ -196,10 +197,6 @@ function list() {
   if (!answer) return html`<div class="card">${skeleton()}</div>`
   const { rows, sums, gone } = answer
   if (!rows.length) {
-    const button = (label: string, change: Partial<LotFilter>) =>
-      html`<button type="button" class="btn btn-outline-secondary" @click=${() => setLotFilter(change)}>
-        ${label}
-      </button>`
     const limited = !!(lotFilter.from || lotFilter.to)
     return html`<div class="card">
       ${empty(
@@ -208,8 +205,8 @@ function list() {
           : limited
             ? 'Không có lô nào trong khoảng ngày và bộ lọc này.'
             : 'Không có lô nào.',
-        html`${gone ? button('Xem cả lô đã xuất', { stock: '' }) : nothing}
-        ${limited ? button('Xem mọi ngày', { from: '', to: '' }) : nothing}`,
+        html`${gone ? button('Xem cả lô đã xuất', () => setLotFilter({ stock: '' })) : nothing}
+        ${limited ? button('Xem mọi ngày', () => setLotFilter({ from: '', to: '' })) : nothing}`,
       )}
     </div>`
   }

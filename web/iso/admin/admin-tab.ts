@@ -1,5 +1,6 @@
 // The administration of the management system: roles, signing, repairs, the log of everything, backup and restore.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { drawLater } from '#components/tables/behind'
 import { busyButton } from '#components/busy-button'
 import { failure, redraw } from '#components/screens'
@@ -51,8 +52,6 @@ const card = (title: string, content: unknown) =>
   </section>`
 
 const look = 'btn btn-outline-secondary'
-const button = (label: string, run: () => unknown) =>
-  html`<button type="button" class=${look} @click=${run}>${label}</button>`
 
 const backup = () =>
   html`${busyButton('💾 Sao lưu dữ liệu ISO', backupIsoData, { look, busy: 'Đang sao lưu…' })}

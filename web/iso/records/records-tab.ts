@@ -1,5 +1,6 @@
 // The records that the person may read: which periods lack one, the filters, and the list as a table or a tree.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { drawLater } from '#components/tables/behind'
 import { openMenu } from '#components/page/menu'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
@@ -28,9 +29,6 @@ function setRecordsViewMode(mode: string) {
   redraw()
 }
 
-const button = (label: unknown, run: () => unknown, look = 'btn btn-outline-secondary') =>
-  html`<button type="button" class=${look} @click=${run}>${label}</button>`
-
 const views: readonly (readonly [string, string])[] = [
   ['table', '☰ Bảng'],
   ['tree', '🌳 Cây'],
@@ -54,7 +52,7 @@ const bar = () =>
       ${mainFilters()} ${howShown()}
       <div class="k-push d-flex gap-2">
         <button type="button" class="btn btn-outline-secondary" aria-haspopup="menu" @click=${more}>Việc khác ▾</button>
-        ${me.writes ? button('+ Tạo hồ sơ mới', () => openRecordModal(), 'btn btn-primary') : nothing}
+        ${me.writes ? button('+ Tạo hồ sơ mới', () => openRecordModal(), { look: 'btn btn-primary' }) : nothing}
       </div>
     </div>
     ${moreFilters()}`

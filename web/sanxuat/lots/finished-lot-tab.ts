@@ -1,5 +1,6 @@
 // The finished-lot book: what the factory's store holds, what of it has left, and the bin.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { drawLater } from '#components/tables/behind'
 import { type Choice, choices } from '#components/choices'
 import { openMenu } from '#components/page/menu'
@@ -240,9 +241,6 @@ function list(all: readonly FinishedLot[]) {
     })}
   </div>`
 }
-
-const button = (label: unknown, run: () => unknown) =>
-  html`<button type="button" class="btn btn-outline-secondary" @click=${run}>${label}</button>`
 
 function bar(all: readonly FinishedLot[]) {
   const bin = deletedLots().length
