@@ -62,9 +62,7 @@ export function view() {
         ${
           may
             ? html`${busyButton('🗑 Xóa toàn bộ', deleteAllCalibList, { look: 'btn btn-outline-danger' })}
-                <button type="button" class="btn btn-primary" @click=${() => openCalibItemModal()}>
-                  + Thêm thiết bị
-                </button>`
+              ${button('+ Thêm thiết bị', () => openCalibItemModal(), { look: 'btn btn-primary' })}`
             : nothing
         }
       </div>

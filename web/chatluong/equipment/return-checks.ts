@@ -151,9 +151,7 @@ export function returnChecksView(checks: ReturnChecks) {
   ${
     mayWrite
       ? html`<div class="k-bar">
-          <button type="button" class="btn btn-outline-secondary btn-sm" @click=${() => tbThemTroLai(checks)}>
-            + Thêm lần kiểm tra
-          </button>
+          ${button('+ Thêm lần kiểm tra', () => tbThemTroLai(checks), { look: 'btn btn-outline-secondary btn-sm' })}
           ${
             checks.changed
               ? busyButton('💾 Lưu các lần kiểm tra', () => tbLuuTroLai(checks), { look: 'btn btn-primary btn-sm' })

@@ -140,9 +140,7 @@ export function readingSheets<
     const { done, text } = options.progress(sheet, now)
     return html`<span class=${done ? 'k-st ok' : 'k-st warn'}>${text}</span> ${
         mayWrite() && !done
-          ? html`<button type="button" class="btn btn-outline-secondary btn-sm ms-1" @click=${() => add(sheet.id)}>
-              ${entryTexts.add}
-            </button>`
+          ? button(entryTexts.add, () => add(sheet.id), { look: 'btn btn-outline-secondary btn-sm ms-1' })
           : nothing
       }`
   }

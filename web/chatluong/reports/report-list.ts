@@ -1,5 +1,6 @@
 // The tab of quality reports: how many are in each state, what waits for whom, and all of the period.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { failure, skeleton, type View } from '#components/screens'
@@ -77,10 +78,7 @@ const columns: PlainColumn<QualityReport>[] = [
   {
     label: '',
     end: true,
-    show: ({ id }) =>
-      html`<button type="button" class="btn btn-outline-secondary btn-sm" @click=${() => openQReportDetail(id)}>
-        📋 Chi tiết
-      </button>`,
+    show: ({ id }) => button('📋 Chi tiết', () => openQReportDetail(id), { look: 'btn btn-outline-secondary btn-sm' }),
   },
 ]
 const more = unroll()

@@ -1,5 +1,6 @@
 // Readings that did not get into their sheet: above the sheets with what is stored there, until the tester has settled them.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { ask } from '#components/dialog'
 import { reasonsForChanges, takeReasons } from '#chatluong/trash/trash-reasons'
@@ -55,14 +56,10 @@ const one = (change: Waiting) =>
     </div>
     ${
       change.clash
-        ? html`<button type="button" class="btn btn-primary" @click=${() => dropRefused(change)}>
-              Giữ số trong phiếu
-            </button>
-            ${busyButton('Thay bằng số của tôi', () => send(change), { look: 'btn btn-outline-secondary' })}`
+        ? html`${button('Giữ số trong phiếu', () => dropRefused(change), { look: 'btn btn-primary' })}
+          ${busyButton('Thay bằng số của tôi', () => send(change), { look: 'btn btn-outline-secondary' })}`
         : html`${busyButton('↻ Gửi lại', () => send(change))}
-            <button type="button" class="btn btn-outline-danger" @click=${() => void forget(change)}>
-              Bỏ số liệu
-            </button>`
+          ${button('Bỏ số liệu', () => void forget(change), { look: 'btn btn-outline-danger' })}`
     }
   </li>`
 

@@ -1,5 +1,6 @@
 // Results of block rubber: the sheet of each indicator for a day, and the summary of its lots.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { dayInAddress, partInAddress } from '#components/page/place'
 import { empty, failure, redraw, skeleton, type View } from '#components/screens'
@@ -255,13 +256,7 @@ function readOthers() {
 sheetButtons.push(() => {
   const key = openSvrIndicator()
   if (!key || !svrDay.sheets[key]!.rows.length || !mayDeleteLots({ day: svrDay, indicator: key })) return nothing
-  return html`<button
-    type="button"
-    class="btn btn-outline-secondary"
-    @click=${() => openDeleteIndicatorModal({ day: svrDay, grid: svrGrid, indicator: key })}
-  >
-    🗑️ Xóa dữ liệu lô
-  </button>`
+  return button('🗑️ Xóa dữ liệu lô', () => openDeleteIndicatorModal({ day: svrDay, grid: svrGrid, indicator: key }))
 })
 
 askBeforeLeaving(() => svrDay.anyUnsaved())

@@ -94,9 +94,7 @@ export function askReasons(changes: readonly CellEdit[], indicator = '', testDat
               autocomplete="off"
               @input=${({ target }: Event) => (common = (target as HTMLInputElement).value)}
             />
-            <button type="button" class="btn btn-outline-secondary" id="auditApplyAllBtn" @click=${applyToAll}>
-              Áp dụng cho tất cả
-            </button>
+            ${button('Áp dụng cho tất cả', applyToAll, { id: 'auditApplyAllBtn' })}
           </div>
           <div class="k-scroll" style="max-height:50vh">
             <table class="table k-table k-edit">

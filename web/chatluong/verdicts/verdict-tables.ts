@@ -254,9 +254,7 @@ export const editableTable = (standard: Standard) =>
         rows(standard).push({ key: ++keys, grade: '', values: {} })
         redraw()
       })}
-      <button type="button" class="btn btn-outline-secondary" @click=${() => reset(standard)}>
-        Khôi phục mặc định
-      </button>
+      ${button('Khôi phục mặc định', () => reset(standard))}
       <span class="k-push">${busyButton('💾 Lưu tiêu chuẩn', () => save(standard))}</span>
     </div>
   </details>`

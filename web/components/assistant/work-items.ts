@@ -73,13 +73,9 @@ const ofAll = (lines: number, count: number) => `${lines}${count > lines ? ` / $
 
 function analysis(item: WorkItem, lines: readonly string[]) {
   const kind = workKind(item.id)
-  const askButton = html`<button
-    type="button"
-    class="btn btn-sm btn-outline-secondary"
-    @click=${() => askAssistant(item)}
-  >
-    Nhờ Trợ lý phân tích sâu
-  </button>`
+  const askButton = button('Nhờ Trợ lý phân tích sâu', () => askAssistant(item), {
+    look: 'btn btn-sm btn-outline-secondary',
+  })
   if (!kind)
     return html`<p>Chưa có hướng dẫn cho loại việc này — dùng nút Nhờ Trợ lý bên dưới.</p>
       ${askButton}`
@@ -107,9 +103,7 @@ function analysis(item: WorkItem, lines: readonly string[]) {
       ${kind.steps.map((text) => html`<li>${unsafeHTML(text)}</li>`)}
     </ol>
     <div class="hoiai-nutnho">
-      <button type="button" class="btn btn-sm btn-primary" @click=${() => goToData(kind.target)}>
-        Mở ${PLACES[kind.target].name} →
-      </button>
+      ${button(`Mở ${PLACES[kind.target].name} →`, () => goToData(kind.target), { look: 'btn btn-sm btn-primary' })}
       ${askButton}
     </div>`
 }

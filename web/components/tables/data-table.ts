@@ -2,6 +2,7 @@
 // `${lots.view()}` and `lots.setData(rows)`. In an element of its own: `DataTable.create('lots', { columns })`.
 import { html, nothing, render } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { showDay, type StoredDate } from '#utils/dates'
 import { fieldAt } from '#utils/documents/field-at'
 import { whenIdle } from '#utils/page/idle'
@@ -266,38 +267,25 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
       <div class="dt-actions-right k-push d-flex flex-wrap gap-2">
         ${
           showExport
-            ? html`<button
-                type="button"
-                class="dt-btn dt-btn-secondary dt-export-btn btn btn-outline-secondary"
-                title="Xuất Excel"
-                ?disabled=${exporting}
-                @click=${save}
-              >
-                📥 Xuất Excel
-              </button>`
+            ? button('📥 Xuất Excel', save, {
+                look: 'dt-btn dt-btn-secondary dt-export-btn btn btn-outline-secondary',
+                title: 'Xuất Excel',
+                disabled: exporting,
+              })
             : nothing
         }
         ${
           onCreate
-            ? html`<button
-                type="button"
-                class="dt-btn dt-btn-primary dt-create-btn btn btn-primary"
-                data-write
-                @click=${() => onCreate()}
-              >
-                ${createLabel}
-              </button>`
+            ? button(createLabel, () => onCreate(), {
+                look: 'dt-btn dt-btn-primary dt-create-btn btn btn-primary',
+                writes: true,
+              })
             : nothing
         }
-        ${buttons.map(
-          ({ label, cls = 'dt-btn-secondary', onClick }) =>
-            html`<button
-              type="button"
-              class="dt-btn dt-custom-btn btn ${cls.includes('dt-btn-primary') ? 'btn-primary' : 'btn-outline-secondary'} ${cls}"
-              @click=${() => onClick()}
-            >
-              ${label}
-            </button>`,
+        ${buttons.map(({ label, cls = 'dt-btn-secondary', onClick }) =>
+          button(label, () => onClick(), {
+            look: `dt-btn dt-custom-btn btn ${cls.includes('dt-btn-primary') ? 'btn-primary' : 'btn-outline-secondary'} ${cls}`,
+          }),
         )}
       </div>
     </div>`

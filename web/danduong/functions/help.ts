@@ -48,9 +48,7 @@ export async function shareLocation() {
                   : nothing
               }
               <a class="btn btn-outline-secondary" href=${messageLink('', text())}>✉️ Gửi bằng tin nhắn</a>
-              <button type="button" class="btn btn-outline-secondary" @click=${() => copy(text())}>
-                📋 Chép vị trí
-              </button>
+              ${button('📋 Chép vị trí', () => copy(text()))}
             </div>`
           : nothing
       }`,
@@ -116,9 +114,7 @@ export const helpButtons = () =>
           <small>2D/3D</small>
         </button>
         <div class="dd-help">
-          <button type="button" class="btn dd-round" title="SOS Khẩn cấp" aria-label="SOS Khẩn cấp" @click=${openSos}>
-            🆘
-          </button>
+          ${button('🆘', openSos, { look: 'btn dd-round', title: 'SOS Khẩn cấp' })}
           ${button('📤', shareLocation, { look: 'btn dd-round', title: 'Chia sẻ vị trí' })}
         </div>`
     : nothing

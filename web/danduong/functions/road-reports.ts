@@ -1,5 +1,6 @@
 // The menu's "Báo cáo": obstacles on the way, reported from where one stands and seen by all drivers on their map.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { openDialog } from '#components/dialog'
 import { redraw, typed } from '#components/screens'
 import { mapFeature, LAYERS_WITH_TAPS, setSource, styleChanged, mapTaps } from '#danduong/map/map'
@@ -111,9 +112,7 @@ function draw() {
       html`<div class="dd-lot">
         <h2 class="h5">${icon} ${name}</h2>
         <p>${about(report)}</p>
-        <button type="button" class="btn btn-outline-secondary w-100" @click=${() => resolve(report)}>
-          ✓ Đường đã thông
-        </button>
+        ${button('✓ Đường đã thông', () => resolve(report), { look: 'btn btn-outline-secondary w-100' })}
       </div>`,
     )
   })
@@ -200,9 +199,7 @@ export function openRoadReports() {
                           ${away === undefined ? nothing : `cách ${formatDistance(away)}`}
                           <small class="d-block text-secondary">${about(report)}</small></span
                         >
-                        <button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => resolve(report)}>
-                          ✓ Thông
-                        </button>
+                        ${button('✓ Thông', () => resolve(report), { look: 'btn btn-sm btn-outline-secondary' })}
                       </li>`,
                   )}
                 </ul>`

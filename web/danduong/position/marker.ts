@@ -1,6 +1,6 @@
 // The position on the map, and the camera that follows it.
 import type { Marker } from 'maplibre-gl'
-import { html } from 'lit-html'
+import { button } from '#components/button'
 import { redraw } from '#components/screens'
 import { mapLibrary } from '#danduong/map/map'
 import { page } from '#danduong/page'
@@ -131,21 +131,14 @@ export function centerOnMyLocation() {
 }
 
 export const positionButton = () =>
-  html`<button
-    type="button"
-    id="gpsBtn"
-    class=${
-      page.isNavigating
-        ? page.autoFollowEnabled
-          ? 'btn dd-round navigating'
-          : 'btn dd-round navigating off-center'
-        : 'btn dd-round'
-    }
-    title="Vị trí của tôi"
-    aria-label="Vị trí của tôi"
-    @click=${centerOnMyLocation}
-  >
-    🎯
-  </button>`
+  button('🎯', centerOnMyLocation, {
+    look: page.isNavigating
+      ? page.autoFollowEnabled
+        ? 'btn dd-round navigating'
+        : 'btn dd-round navigating off-center'
+      : 'btn dd-round',
+    id: 'gpsBtn',
+    title: 'Vị trí của tôi',
+  })
 
 publish({ centerOnMyLocation, updateMyLocationMarker, updateMarkerStyle, _navZoom: guidanceZoom })

@@ -116,10 +116,8 @@ export function navPanelView() {
       <div>Thời gian<b id="navTime">${time}</b></div>
     </div>
     <div class="d-flex gap-2">
-      <button type="button" class="btn btn-outline-secondary" @click=${() => cancelNavigation()}>Hủy</button>
-      <button type="button" class="btn btn-primary flex-fill" @click=${() => void startNavigation()}>
-        🚗 Dẫn đường
-      </button>
+      ${button('Hủy', () => cancelNavigation())}
+      ${button('🚗 Dẫn đường', () => void startNavigation(), { look: 'btn btn-primary flex-fill' })}
     </div>
     <div id="navInstructions" hidden></div>
   </section>`

@@ -1,4 +1,5 @@
 // What a tap on the map opens: a lot with its facts and alerts, or a free point, each as destination or start.
+import { button } from '#components/button'
 import { centerOnMyLocation } from '#danduong/position/marker'
 import type { MapMouseEvent, PopupOptions } from 'maplibre-gl'
 import { html, nothing, render } from 'lit-html'
@@ -85,12 +86,10 @@ function showLotPopup(feature: GardenFeature) {
         )}
       </dl>
       <div class="dd-two">
-        <button type="button" class="btn btn-outline-secondary" @click=${showRoutePreview}>🗺️ Đường đi</button>
-        <button type="button" class="btn btn-primary" @click=${startDirectNavigation}>🚗 Bắt đầu</button>
+        ${button('🗺️ Đường đi', showRoutePreview)}
+        ${button('🚗 Bắt đầu', startDirectNavigation, { look: 'btn btn-primary' })}
       </div>
-      <button type="button" class="btn btn-outline-secondary w-100" @click=${diTuLoDangChon}>
-        📍 Đi từ lô này (đến điểm khác)
-      </button>
+      ${button('📍 Đi từ lô này (đến điểm khác)', diTuLoDangChon, { look: 'btn btn-outline-secondary w-100' })}
     </div>`,
     { closeOnClick: false },
   )
@@ -152,9 +151,7 @@ function showCustomDestinationPopup({ lng, lat }: { lng: number; lat: number }) 
     [lng, lat],
     html`<div class="dd-lot">
       <p>${lat.toFixed(5)}, ${lng.toFixed(5)}</p>
-      <button type="button" class="btn btn-primary w-100" @click=${() => navigateToCustomPoint(lat, lng)}>
-        🧭 Dẫn đường đến đây
-      </button>
+      ${button('🧭 Dẫn đường đến đây', () => navigateToCustomPoint(lat, lng), { look: 'btn btn-primary w-100' })}
     </div>`,
     { offset: 25, closeOnClick: false },
   )

@@ -105,14 +105,8 @@ export const stopChips = () =>
               ${at + 1}. ${name} ✕
             </button>`,
         )}
-        ${
-          stops.length > 2
-            ? html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${sortStops}>
-                ⇅ Gần trước
-              </button>`
-            : nothing
-        }
-        <button type="button" class="btn btn-sm btn-primary" @click=${goOn}>▶ Đi</button>
+        ${stops.length > 2 ? button('⇅ Gần trước', sortStops, { look: 'btn btn-sm btn-outline-secondary' }) : nothing}
+        ${button('▶ Đi', goOn, { look: 'btn btn-sm btn-primary' })}
       </div>`
     : nothing
 

@@ -1,4 +1,5 @@
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { chart, type ChartConfig } from '#components/pictures/chart'
 import '#components/pictures/chart-fullscreen'
 import { openChartZoom } from '#components/pictures/chart-zoom'
@@ -48,14 +49,10 @@ export const view = () =>
           <div class="card-header k-bar align-items-center">
             <h2 class="h5 m-0">Mủ quy khô theo tháng, ${year} (kg/ha)</h2>
             <div class="k-push d-flex gap-2">
-              <button type="button" class="btn btn-sm btn-outline-secondary" @click=${turn}>Năm khác</button>
-              <button
-                type="button"
-                class="btn btn-sm btn-outline-secondary"
-                @click=${() => openChartZoom({ title: 'Mủ quy khô theo tháng', config: bars() })}
-              >
-                ⛶ Toàn màn hình
-              </button>
+              ${button('Năm khác', turn, { look: 'btn btn-sm btn-outline-secondary' })}
+              ${button('⛶ Toàn màn hình', () => openChartZoom({ title: 'Mủ quy khô theo tháng', config: bars() }), {
+                look: 'btn btn-sm btn-outline-secondary',
+              })}
             </div>
           </div>
           <div class="card-body">${chart(bars(), { label: 'Mủ quy khô theo tháng' })}</div>

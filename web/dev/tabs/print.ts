@@ -1,4 +1,5 @@
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { openPrintSheet, paperSheet, paperHead, signatureRow } from '#components/print/print-sheet'
 
 const sheet = paperSheet(
@@ -40,12 +41,6 @@ const sheet = paperSheet(
 export const view = () =>
   html`<section class="card">
     <div class="card-body k-bar">
-      <button
-        type="button"
-        class="btn btn-outline-secondary"
-        @click=${() => openPrintSheet({ sheets: sheet, label: 'In biên bản', note: 'Khổ A4 đứng' })}
-      >
-        🖨️ Biên bản
-      </button>
+      ${button('🖨️ Biên bản', () => openPrintSheet({ sheets: sheet, label: 'In biên bản', note: 'Khổ A4 đứng' }))}
     </div>
   </section>`

@@ -86,11 +86,9 @@ export const photoPreview = () =>
 
 export const photoControls = () =>
   html`<div id="photoControls" class="d-grid gap-2 my-3">
-    <button type="button" class="btn btn-primary" @click=${capturePhoto}>📷 Chụp ảnh</button>
+    ${button('📷 Chụp ảnh', capturePhoto, { look: 'btn btn-primary' })}
     ${button('🔍 Nhận diện', recognizeFromPhoto, { id: 'recognizePhotoBtn', disabled: !taken })}
-    <button type="button" class="btn btn-outline-secondary" ?disabled=${!taken} @click=${clearPhotoPreview}>
-      🔄 Chụp lại
-    </button>
+    ${button('🔄 Chụp lại', clearPhotoPreview, { disabled: !taken })}
   </div>`
 
 publish({ togglePhotoMode, capturePhoto, clearPhotoPreview, recognizeFromPhoto })

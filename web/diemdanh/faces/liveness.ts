@@ -1,5 +1,6 @@
 // Asks the person before the camera to blink, smile and turn, so that a photo does not pass for him.
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { type Dialog, openDialog, showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { drawNow, redraw } from '#components/screens'
@@ -82,10 +83,7 @@ export async function startLivenessCheck(callback: (passed: boolean) => unknown)
     id: 'livenessModal',
     title: 'Xác thực khuôn mặt thật',
     cancel: '',
-    buttons: () =>
-      html`<button type="button" class="btn btn-outline-secondary" id="livenessCancelBtn" @click=${cancelLivenessCheck}>
-        ❌ Hủy bỏ
-      </button>`,
+    buttons: () => button('❌ Hủy bỏ', cancelLivenessCheck, { id: 'livenessCancelBtn' }),
     guard: false,
     body: () => view(check),
     closed: () => left() || cancelLivenessCheck(),

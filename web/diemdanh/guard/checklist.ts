@@ -155,9 +155,7 @@ export function createGuardNative({ showToast, getUser, onLocation }: Host) {
       </div>
     </div>`
   const commitment = () =>
-    html`<button type="button" class="btn btn-link w-100" @click=${() => moXemCamKet(uidNow(), later)}>
-      🔒 Dữ liệu cá nhân · xác nhận định vị
-    </button>`
+    button('🔒 Dữ liệu cá nhân · xác nhận định vị', () => moXemCamKet(uidNow(), later), { look: 'btn btn-link w-100' })
 
   function shiftCard() {
     const { shiftStartedAt, shiftDistanceM, battery, charging } = status ?? {}
@@ -179,10 +177,8 @@ export function createGuardNative({ showToast, getUser, onLocation }: Host) {
         </div>
         <p class=${line.bad ? 'text-danger fw-bold' : ''} role="status">${line.text}</p>
         <div class="d-flex gap-2">
-          <button type="button" class="btn btn-outline-secondary flex-fill" @click=${checkTelephone}>
-            Kiểm tra máy
-          </button>
-          <button type="button" class="btn btn-outline-secondary flex-fill" @click=${endShift}>Kết thúc ca</button>
+          ${button('Kiểm tra máy', checkTelephone, { look: 'btn btn-outline-secondary flex-fill' })}
+          ${button('Kết thúc ca', endShift, { look: 'btn btn-outline-secondary flex-fill' })}
         </div>
         ${commitment()}`,
     )
@@ -214,9 +210,7 @@ export function createGuardNative({ showToast, getUser, onLocation }: Host) {
               Ứng dụng KHÔNG ghi vị trí của bạn. Báo ngay cho Đội trưởng để được trao đổi, bố trí công việc khác không
               yêu cầu định vị — bạn không bị kỷ luật vì lý do không đồng ý.
             </p>
-            <button type="button" class="btn btn-primary w-100" @click=${() => moXemCamKet(uidNow(), later)}>
-              Xem / đổi lựa chọn
-            </button>`,
+            ${button('Xem / đổi lựa chọn', () => moXemCamKet(uidNow(), later), { look: 'btn btn-primary w-100' })}`,
         )
       : card(
           'text-secondary',
@@ -293,9 +287,7 @@ export function createGuardNative({ showToast, getUser, onLocation }: Host) {
           ok
             ? nothing
             : html`<span class="d-grid gap-1 flex-shrink-0 align-self-center">
-                <button type="button" class="btn btn-primary" ?disabled=${blocked} @click=${() => act(key)}>
-                  ${btn}
-                </button>
+                ${button(btn, () => act(key), { look: 'btn btn-primary', disabled: blocked })}
                 ${key === 'autostart' ? button('Đã bật', confirmAutostart, { disabled: !autostartOpened }) : nothing}
               </span>`
         }

@@ -1,6 +1,7 @@
 // The bell: messages that came while the page was open, and strangers whom patrols have met. Kept on the device; what a
 // person deletes there does not come back.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { ask, openDialog, showAlert } from '#components/dialog'
 import { personalPhoto, photoAddress } from '#diemdanh/personal-photo'
 import { redraw, show } from '#components/screens'
@@ -337,9 +338,7 @@ const banner = () =>
     ? html`<div class="alert alert-info m-2">
         <b>🔔 Bật thông báo đẩy</b>
         <p>Nhận thông báo ngay khi có sự kiện điểm danh, duyệt, hoặc cập nhật quan trọng</p>
-        <button type="button" class="btn btn-primary w-100" @click=${requestNotificationPermission}>
-          ✅ Bật thông báo ngay
-        </button>
+        ${button('✅ Bật thông báo ngay', requestNotificationPermission, { look: 'btn btn-primary w-100' })}
       </div>`
     : nothing
 
@@ -353,9 +352,7 @@ const panel = () =>
       >
         <header class="card-header d-flex align-items-center gap-2">
           <b class="flex-fill">🔔 Thông báo</b>
-          <button type="button" class="btn btn-sm btn-outline-secondary" @click=${clearAllNotifications}>
-            🗑 Xóa tất cả
-          </button>
+          ${button('🗑 Xóa tất cả', clearAllNotifications, { look: 'btn btn-sm btn-outline-secondary' })}
           <button
             type="button"
             class="btn btn-sm btn-outline-secondary"

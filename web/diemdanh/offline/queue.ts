@@ -1,6 +1,7 @@
 // Check-ins that were taken before anybody could be recognised: kept with the moment and the place of the photo, and
 // recorded once when the network is back.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { ask, type Dialog, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
@@ -64,14 +65,10 @@ export async function updateOfflineBadge() {
 }
 addCard('checkin', 1, 'offlineQueuePlace', () =>
   count
-    ? html`<button
-        type="button"
-        id="offlineQueueBadge"
-        class="btn btn-outline-secondary w-100 mb-2 show"
-        @click=${showOfflineQueueModal}
-      >
-        ⏳ <span id="offlineQueueCount">${count}</span> đang chờ đồng bộ
-      </button>`
+    ? button(html`⏳ <span id="offlineQueueCount">${count}</span> đang chờ đồng bộ`, showOfflineQueueModal, {
+        look: 'btn btn-outline-secondary w-100 mb-2 show',
+        id: 'offlineQueueBadge',
+      })
     : nothing,
 )
 whenStored(updateOfflineBadge)

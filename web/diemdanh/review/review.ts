@@ -229,9 +229,7 @@ const entry = (row: Waiting) => {
                       : nothing,
                   ]
                 }
-                <button type="button" class="btn btn-outline-secondary flex-fill" @click=${() => rejectCheckin(id)}>
-                  ✗ Từ chối
-                </button>
+                ${button('✗ Từ chối', () => rejectCheckin(id), { look: 'btn btn-outline-secondary flex-fill' })}
               </div>`
       }
     </div>

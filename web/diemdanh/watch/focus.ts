@@ -137,16 +137,7 @@ function player() {
   if (!points.length || !summary || summary === 'loading' || !summary.diem) return nothing
   const { idx, speed, timer, mk } = gpsPlay
   const time = points[Math.min(idx, points.length - 1)]!.time
-  return html`<button
-      type="button"
-      class="btn btn-outline-secondary"
-      id="gfcPlayBtn"
-      title="Phát lại lộ trình"
-      aria-label="Phát lại lộ trình"
-      @click=${_phatChay}
-    >
-      ${timer ? '⏸' : '▶'}
-    </button>
+  return html`${button(timer ? '⏸' : '▶', _phatChay, { id: 'gfcPlayBtn', title: 'Phát lại lộ trình' })}
     <input
       type="range"
       class="form-range flex-fill"

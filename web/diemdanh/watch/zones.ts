@@ -2,6 +2,7 @@
 import type * as Leaflet from 'leaflet'
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { elementOf } from '#components/pictures/map'
 import { ask, openDialog } from '#components/dialog'
 import { empty, redraw, skeleton, typed } from '#components/screens'
@@ -147,21 +148,19 @@ function openAddWorkZoneModal() {
     title: '🏢 Thêm khu vực làm việc',
     body: () =>
       html`${fields.map(
-          ([id, label, hint, value]) =>
-            html`<div class="mb-3">
-              <label class="form-label" for=${id}>${starred(label)}</label>
-              <input
-                class="form-control"
-                id=${id}
-                placeholder=${hint}
-                value=${value}
-                inputmode=${id === 'workZoneName' ? 'text' : 'decimal'}
-              />
-            </div>`,
-        )}
-        <button type="button" class="btn btn-outline-secondary" @click=${getCurrentLocationForZone}>
-          📍 Lấy vị trí hiện tại
-        </button>`,
+        ([id, label, hint, value]) =>
+          html`<div class="mb-3">
+            <label class="form-label" for=${id}>${starred(label)}</label>
+            <input
+              class="form-control"
+              id=${id}
+              placeholder=${hint}
+              value=${value}
+              inputmode=${id === 'workZoneName' ? 'text' : 'decimal'}
+            />
+          </div>`,
+      )}
+      ${button('📍 Lấy vị trí hiện tại', getCurrentLocationForZone)}`,
     save: { label: 'Lưu khu vực', run: saveWorkZone },
   })
 }
@@ -240,9 +239,7 @@ export function zonesCard() {
       </button>
       ${
         isManager() && !isAuditor()
-          ? html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${openAddWorkZoneModal}>
-              Thêm khu vực
-            </button>`
+          ? button('Thêm khu vực', openAddWorkZoneModal, { look: 'btn btn-sm btn-outline-secondary' })
           : nothing
       }
     </div>

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { bounds } from '#components/forms/stands'
@@ -161,14 +162,9 @@ const tools = (form: TankForm, numbered: boolean) =>
         ),
         (value) => act.onVehTypeFilter(value as TankForm['type']),
       )}
-      <button type="button" class="btn btn-outline-secondary" @click=${() => act.selectAllVisible()}>
-        ☑ Chọn / bỏ tất cả
-      </button>
-      <button type="button" class="btn btn-outline-secondary" @click=${() => act.deselectAll()}>Bỏ chọn hết</button>
+      ${button('☑ Chọn / bỏ tất cả', () => act.selectAllVisible())} ${button('Bỏ chọn hết', () => act.deselectAll())}
       <span class="k-push k-bar">
-        <button type="button" class="btn btn-outline-secondary" @click=${() => manualTrucks.toggleManualForm()}>
-          ✍️ Nhập xe thu mua
-        </button>
+        ${button('✍️ Nhập xe thu mua', () => manualTrucks.toggleManualForm())}
         ${busyButton('↻ Nạp lại danh sách xe', act.reloadXe, { look: 'btn btn-outline-secondary', busy: 'Đang nạp…' })}
       </span>
     </div>
@@ -228,9 +224,7 @@ const manual = ({ typed }: TankForm) =>
             </div>`,
         )}
         ${busyButton('Thêm xe', () => manualTrucks.saveManualVehicle())}
-        <button type="button" class="btn btn-outline-secondary" @click=${() => manualTrucks.toggleManualForm(false)}>
-          Đóng
-        </button>
+        ${button('Đóng', () => manualTrucks.toggleManualForm(false))}
       </div>`
     : nothing
 

@@ -1,5 +1,6 @@
 // The delivery instructions of a factory and month.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { rowButton } from '#eudr/row-button'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
@@ -170,15 +171,11 @@ export const deliveryView = () =>
         (value) => choose({ factory: value }),
       )}
       ${dateField({ month: true, label: 'Tháng giao hàng', value: month, change: (value) => choose({ month: value }) })}
-      <button type="button" class="btn btn-outline-secondary" @click=${() => choose({ factory: '', month: '' })}>
-        Tất cả
-      </button>
+      ${button('Tất cả', () => choose({ factory: '', month: '' }))}
       <span class="k-push">
         ${
           may('create')
-            ? html`<button type="button" class="btn btn-primary" @click=${() => deliveryForm.openModal()}>
-                + Thêm chỉ thị
-              </button>`
+            ? button('+ Thêm chỉ thị', () => deliveryForm.openModal(), { look: 'btn btn-primary' })
             : nothing
         }
       </span>

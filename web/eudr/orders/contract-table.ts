@@ -1,5 +1,6 @@
 // The contracts and, beside them, the catalog of buyers.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { rowButton } from '#eudr/row-button'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
@@ -190,10 +191,7 @@ export function ordersView() {
       ${
         panel === 'orders'
           ? html`${dateField({ month: true, label: 'Tháng hợp đồng', value: month, change: setMonth })}
-              <button type="button" class="btn btn-outline-secondary" @click=${() => setMonth(thisMonth())}>
-                Tháng này
-              </button>
-              <button type="button" class="btn btn-outline-secondary" @click=${() => setMonth('')}>Tất cả</button>`
+            ${button('Tháng này', () => setMonth(thisMonth()))} ${button('Tất cả', () => setMonth(''))}`
           : nothing
       }
       <span class="k-push">
@@ -201,9 +199,7 @@ export function ordersView() {
           panel === 'orders' && may('create')
             ? busyButton('+ Thêm hợp đồng', () => orderForm.openModal(), { busy: 'Đang mở…' })
             : panel === 'buyers' && mayKeepBuyers()
-              ? html`<button type="button" class="btn btn-primary" @click=${() => buyerCatalog.openBuyerModal()}>
-                  + Thêm khách hàng
-                </button>`
+              ? button('+ Thêm khách hàng', () => buyerCatalog.openBuyerModal(), { look: 'btn btn-primary' })
               : nothing
         }
       </span>

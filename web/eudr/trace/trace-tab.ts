@@ -1,5 +1,6 @@
 // The trace for the company's people: by any code, by scanning, or by factory, grade and number.
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { redraw, valueOf } from '#components/screens'
 import { filterSelect } from '#components/fields/select-field'
@@ -75,9 +76,7 @@ export const view = () =>
           placeholder=${bilingual('Mã hợp đồng, container, lô, lô vườn', 'Contract, container, lot or plot code')}
         />
         <button class="btn btn-primary">${bilingual('Truy xuất', 'Trace')}</button>
-        <button type="button" class="btn btn-outline-secondary" @click=${() => EudrTrace.startScan()}>
-          ${bilingual('📷 Quét QR', '📷 Scan QR')}
-        </button>
+        ${button(bilingual('📷 Quét QR', '📷 Scan QR'), () => EudrTrace.startScan())}
       </form>
       <div class="k-bar align-items-center">
         <span>${bilingual('Hoặc đúng một lô:', 'Or exactly one lot:')}</span>
@@ -118,9 +117,7 @@ export const view = () =>
           ),
           (pkg) => (form.pkg = pkg),
         )}
-        <button type="button" class="btn btn-outline-secondary" @click=${traceLot}>
-          ${bilingual('Tìm lô', 'Find lot')}
-        </button>
+        ${button(bilingual('Tìm lô', 'Find lot'), traceLot)}
       </div>
     </section>
     ${

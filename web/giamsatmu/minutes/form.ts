@@ -1,4 +1,5 @@
 // The minutes as a form: where they are about, how they stand, and their blocks on a sheet that can be printed.
+import { button } from '#components/button'
 import './minutes.css'
 import { drawLater } from '#components/tables/behind'
 import { selectField } from '#components/fields/select-field'
@@ -92,11 +93,7 @@ function placeBar() {
     ${selectField('bbDiem', 'Điểm tiếp nhận', choices(form.team ? offered : [], form.point, first), (point) =>
       choosePlace({ point }),
     )}
-    ${
-      form.id && me.writes
-        ? html`<button type="button" class="btn btn-outline-secondary k-push" @click=${bbMoi}>➕ Biên bản mới</button>`
-        : nothing
-    }
+    ${form.id && me.writes ? button('➕ Biên bản mới', bbMoi, { look: 'btn btn-outline-secondary k-push' }) : nothing}
   </div>`
 }
 
@@ -130,13 +127,7 @@ export function blockHeading(block: string) {
           ? busyButton('💾 Lưu mục', () => bbSaveBlock(block), { look: 'btn btn-sm btn-outline-primary' })
           : html`<span class="k-st">Chỉ đọc</span>`
       }
-      ${
-        isLeader
-          ? html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => bbGiao(block)}>
-              👤 Giao
-            </button>`
-          : nothing
-      }
+      ${isLeader ? button('👤 Giao', () => bbGiao(block), { look: 'btn btn-sm btn-outline-secondary' }) : nothing}
     </span>
   </div>`
 }

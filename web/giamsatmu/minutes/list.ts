@@ -171,11 +171,7 @@ const card = (one: Listed) =>
 const line = (one: Listed) =>
   html`<tr>
     <td>${showDay(one.ngay)}</td>
-    <td>
-      <button type="button" class="btn btn-link p-0 text-start" @click=${() => bbMo(one.id)}>
-        ${one.maBienBan || one.id}
-      </button>
-    </td>
+    <td>${button(one.maBienBan || one.id, () => bbMo(one.id), { look: 'btn btn-link p-0 text-start' })}</td>
     <td class="k-wrap">${placeOf(one)}</td>
     <td>${stateTag(bbTrangThai(one))}</td>
     <td class="text-center">${signedOf(one)}</td>

@@ -72,11 +72,7 @@ const buttons = (reader: Reader) => {
     >
       Đọc báo giá
     </button>
-    ${
-      read
-        ? html`<button type="button" class="btn btn-primary" @click=${() => accept(reader)}>Áp dụng</button>`
-        : nothing
-    }`
+    ${read ? button('Áp dụng', () => accept(reader), { look: 'btn btn-primary' }) : nothing}`
 }
 
 function about() {

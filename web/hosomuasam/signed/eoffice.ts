@@ -1,5 +1,6 @@
 // Documents of the group's e-office: those that belong to the open package, and their signed files as signed copies.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { type Dialog, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
@@ -253,9 +254,6 @@ export function confirmApproval(template: string) {
     'Lãnh đạo đã duyệt trên eOffice',
     pack.ten_goi,
     { label: 'Chọn làm căn cứ', run: (one, dialog) => confirm(dialog, one) },
-    (dialog) =>
-      html`<button type="button" class="btn btn-outline-secondary" @click=${() => confirm(dialog)}>
-        Xác nhận không kèm văn bản
-      </button>`,
+    (dialog) => button('Xác nhận không kèm văn bản', () => confirm(dialog)),
   )
 }

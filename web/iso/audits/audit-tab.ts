@@ -63,9 +63,7 @@ const badge = ({ status }: AuditPlan) =>
 export function renderAuditPlansList() {
   const admin = isIsoAdmin()
   const create = '+ Tạo kế hoạch audit'
-  const add = admin
-    ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openAuditPlanModal()}>${create}</button>`
-    : nothing
+  const add = admin ? button(create, () => openAuditPlanModal(), { look: 'btn btn-primary k-push' }) : nothing
   const head = html`<div class="k-bar align-items-center">
     <span>Tổng: ${allAuditPlans.length} kế hoạch</span>${add}
   </div>`
@@ -175,9 +173,7 @@ export function renderAuditExecutionsList() {
       <td>${showDay(plan.plannedDate)}</td>
       <td>${items.length ? `${countsOf(items).passed}/${items.length} đạt` : '—'}</td>
       <td>${raised(plan)}</td>
-      <td data-label="">
-        <button type="button" class="btn btn-link" @click=${() => openAuditExecute(plan.id)}>👁️ Xem</button>
-      </td>
+      <td data-label="">${button('👁️ Xem', () => openAuditExecute(plan.id), { look: 'btn btn-link' })}</td>
     </tr>`
   }
   return table(['Tên', 'Người đánh giá', 'Ngày', 'Kết quả', 'Sự không phù hợp', 'Hành động'], begun, row, moreBegun)

@@ -143,12 +143,8 @@ export function recordFrame(doc: IsoDocument) {
       <h3 class="h6 mb-0"><b>${records.length} hồ sơ</b></h3>
       ${
         isIsoAdmin()
-          ? html`<button type="button" class="btn btn-outline-secondary k-push" @click=${() => openRecordModal(doc.id)}>
-                + Thêm hồ sơ
-              </button>
-              <button type="button" class="btn btn-outline-secondary" @click=${() => openTemplateManager()}>
-                📐 Mẫu form
-              </button>`
+          ? html`${button('+ Thêm hồ sơ', () => openRecordModal(doc.id), { look: 'btn btn-outline-secondary k-push' })}
+            ${button('📐 Mẫu form', () => openTemplateManager())}`
           : nothing
       }
     </div>
@@ -244,9 +240,7 @@ export function qrFrame(doc: IsoDocument) {
     ${button('⤓ Tải QR (PNG)', async () => saveFile(`qr-${doc.id}.png`, await (await fetch(image)).blob()), {
       disabled: !image,
     })}
-    <button type="button" class="btn btn-outline-secondary" ?disabled=${!image} @click=${() => printCode(doc)}>
-      🖨️ In
-    </button>
+    ${button('🖨️ In', () => printCode(doc), { disabled: !image })}
     <p class="text-secondary mt-2">In QR lên bản giấy → user scan QR → mở thẳng tài liệu này trên hệ thống ISO.</p>
   </section>`
 }

@@ -50,11 +50,7 @@ function withdrawn(docs: IsoDocument[]) {
   const heads = ['Mã', 'Tên', 'Lần SX cuối', 'Ngày HL trước đó', 'File']
   const row = (doc: IsoDocument) =>
     html`<tr>
-      <td>
-        <button type="button" class="btn btn-link" @click=${() => openDocDetail(doc.id)}>
-          <b>${doc.docCode}</b>
-        </button>
-      </td>
+      <td>${button(html`<b>${doc.docCode}</b>`, () => openDocDetail(doc.id), { look: 'btn btn-link' })}</td>
       <td class="k-wrap">${doc.title}</td>
       <td>${doc.currentVersion}</td>
       <td>${showDay(doc.effectiveDate)}</td>

@@ -154,14 +154,10 @@ export function view() {
           me.writes
             ? html`<button type="button" class="btn btn-primary" @click=${() => openCreateDocModal()}>
                   + Soạn tài liệu</button
-                ><button type="button" class="btn btn-outline-secondary" @click=${() => openRecordModal()}>
-                  + Tạo hồ sơ
-                </button>`
+                >${button('+ Tạo hồ sơ', () => openRecordModal())}`
             : nothing
         }
-        <button type="button" class="btn btn-outline-secondary" @click=${() => goToTab('active')}>
-          📚 Tra cứu tài liệu
-        </button>
+        ${button('📚 Tra cứu tài liệu', () => goToTab('active'))}
         ${isOwner() ? button('🔬 Phòng thí nghiệm 17025', () => openLabStatus()) : nothing}
       </div>
     </div>

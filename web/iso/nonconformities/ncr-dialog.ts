@@ -265,9 +265,7 @@ export function openNCRModal(id?: string | null, found?: { source: Source; value
     body: (dialog) => body(form, dialog),
     buttons: (dialog) =>
       ncr && isIsoAdmin()
-        ? html`<button type="button" class="btn btn-outline-danger" @click=${() => deleteNCR(ncr, dialog)}>
-            🗑️ Xoá phiếu
-          </button>`
+        ? button('🗑️ Xoá phiếu', () => deleteNCR(ncr, dialog), { look: 'btn btn-outline-danger' })
         : nothing,
     save: form.edits ? { label: '💾 Lưu phiếu', run: () => save(form) } : undefined,
   })

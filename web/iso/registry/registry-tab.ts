@@ -83,9 +83,7 @@ const bar = () =>
     ${viewSwitch('Cách xem', views, currentViewMode, turnTo)}
     ${currentViewMode === 'tree' ? button('Mở tất cả', expandAllTree) : nothing}
     <div class="k-push d-flex flex-wrap gap-2">
-      <button type="button" class="btn btn-outline-secondary" @click=${() => openExternalStandards()}>
-        📖 Tiêu chuẩn ngoài
-      </button>
+      ${button('📖 Tiêu chuẩn ngoài', () => openExternalStandards())}
       <button type="button" class="btn btn-outline-secondary" aria-haspopup="menu" @click=${files}>Excel ▾</button>
       ${me.writes ? button('+ Tạo tài liệu', () => openCreateDocModal(), { look: 'btn btn-primary' }) : nothing}
     </div>

@@ -1,6 +1,7 @@
 // The executive panel: key figures, what should be done first, charts; each leads into the filtered list.
 import type { ChartOptions, ChartType } from 'chart.js'
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { drawChart, loadCharts } from '#components/pictures/chart'
 import { drawNow, redraw, show } from '#components/screens'
 import { ages, countOfAge, countOfTier, figures, type Figures } from '#itam/core/figures'
@@ -49,10 +50,7 @@ export const actionRow = (severity: Severity, title: string, description: string
   html`<li class="list-group-item d-flex flex-wrap align-items-center gap-2">
     <span class="fw-semibold" style="color:${marks[severity][0]}">● ${marks[severity][1]}</span>
     <span class="flex-fill"><strong>${title}</strong> <small class="text-secondary">${description}</small></span>
-    ${
-      key &&
-      html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => execJump(key)}>Xem ›</button>`
-    }
+    ${key && button('Xem ›', () => execJump(key), { look: 'btn btn-sm btn-outline-secondary' })}
   </li>`
 
 const advice: [severity: Severity, key: string, title: string, description: string][] = [
@@ -148,9 +146,7 @@ const keyFigures = (now: Figures) => {
 }
 
 const shortcut = (label: string, count: number, run: () => void) =>
-  html`<button type="button" class="btn btn-outline-secondary" ?disabled=${!count} @click=${run}>
-    ${label}: <strong>${showNumber(count)}</strong>
-  </button>`
+  button(html`${label}: <strong>${showNumber(count)}</strong>`, run, { disabled: !count })
 
 export function executivePanel() {
   const actions = advice.flatMap(([severity, key, title, description]) => {

@@ -1,5 +1,6 @@
 // All programs of the company's computers, with the computers that carry each.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { openDialog } from '#components/dialog'
 import { drawNow, redraw } from '#components/screens'
 import { filterSearch } from '#components/fields/search-field'
@@ -142,15 +143,7 @@ export async function openSoftwareInventory() {
           </table>
         </div>`
     },
-    buttons: () =>
-      html`<button
-        type="button"
-        class="btn btn-outline-secondary"
-        ?disabled=${!programs.data}
-        @click=${exportSwInventory}
-      >
-        📥 Xuất Excel
-      </button>`,
+    buttons: () => button('📥 Xuất Excel', exportSwInventory, { disabled: !programs.data }),
   })
   drawNow()
   if (!programs.data) await programs.load()

@@ -1,6 +1,7 @@
 // The console's settings: what counts as licensed, watched software, who may look, the agents' key.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { ask, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
@@ -281,10 +282,7 @@ function body() {
           @input=${({ target }: Event) => type((target as HTMLTextAreaElement).value)}
         ></textarea>
         <div class="d-flex flex-wrap gap-2">
-          ${busyButton('💾 Lưu danh sách', saveWatchlist)}
-          <button type="button" class="btn btn-outline-secondary" @click=${fillWatchSuggestion}>
-            💡 Điền danh sách gợi ý
-          </button>
+          ${busyButton('💾 Lưu danh sách', saveWatchlist)} ${button('💡 Điền danh sách gợi ý', fillWatchSuggestion)}
         </div>`,
     )}
     ${group(

@@ -233,9 +233,7 @@ function roundLine(caseId: string, round: RoundRow) {
       <div>❌ ${failCount} · ⚠️ ${warningCount} · ✅ ${passCount}</div>
       <small class="text-secondary">${fileName} · ${analyzedByName} · ${showDayTime(analyzedAt)}</small>
     </div>
-    <button type="button" class="btn btn-outline-secondary" @click=${() => loadRoundResult(caseId, round.id)}>
-      📋 Xem kết quả
-    </button>
+    ${button('📋 Xem kết quả', () => loadRoundResult(caseId, round.id))}
   </li>`
 }
 

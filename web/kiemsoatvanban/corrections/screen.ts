@@ -192,13 +192,8 @@ function _tcVe() {
         >${edits.length} chỗ sửa cho ${state.diem.length} điểm; áp được ${applied?.daAp.length ?? 0} chỗ đang
         chọn</strong
       >
-      <button type="button" class="btn btn-outline-secondary" @click=${() => chonTatCaTuChinh(true)}>
-        Chọn tất cả
-      </button>
-      <button type="button" class="btn btn-outline-secondary" @click=${() => chonTatCaTuChinh(false)}>
-        Bỏ chọn tất cả
-      </button>
-      <button type="button" class="btn btn-outline-secondary" @click=${soanLaiTuChinh}>🔄 Soạn lại</button>
+      ${button('Chọn tất cả', () => chonTatCaTuChinh(true))} ${button('Bỏ chọn tất cả', () => chonTatCaTuChinh(false))}
+      ${button('🔄 Soạn lại', soanLaiTuChinh)}
     </div>
     ${edits.map((edit, index) => card(state, edit, index, chon[index] !== false))}
     ${
@@ -280,9 +275,7 @@ function actions() {
   const { dangXuat, dangLuu, daLuu, chon } = state
   const saved = daLuu === JSON.stringify(chon)
   const word = (marked: boolean, label: string, look: string) =>
-    html`<button type="button" class="btn ${look}" ?disabled=${dangXuat} @click=${() => xuatWordTuChinh(marked)}>
-      ${label}
-    </button>`
+    button(label, () => xuatWordTuChinh(marked), { look: `btn ${look}`, disabled: dangXuat })
   return html`${button(dangLuu ? 'Đang lưu…' : saved ? '✓ Đã lưu' : '💾 Lưu', () => luuBanSuaTuChinh(), {
     disabled: dangLuu || saved,
   })}

@@ -1,5 +1,6 @@
 // The tab of the document: a file is opened here, read, looked through, and sent to be checked.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { redraw } from '#components/screens'
 import { uploadZone } from '#components/fields/upload-zone'
 import { runOCRAndAnalysis, showAnalysisActions, unreadWords } from '#kiemsoatvanban/analysis/run'
@@ -85,9 +86,5 @@ const viewerTab = (id: string, tab: string, label: string) =>
 const scanOffer = (text: string) =>
   html`<div class="alert alert-info m-0 k-bar align-items-center" id="ocrOption">
     <span class="flex-fill" style="flex-basis:14rem">${text}</span>
-    ${
-      me.writes
-        ? html`<button type="button" class="btn btn-primary" @click=${runOCRAndAnalysis}>🤖 Đọc bằng AI</button>`
-        : nothing
-    }
+    ${me.writes ? button('🤖 Đọc bằng AI', runOCRAndAnalysis, { look: 'btn btn-primary' }) : nothing}
   </div>`

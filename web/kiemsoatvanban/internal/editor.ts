@@ -1,5 +1,6 @@
 // The form of one of the company's documents: facts, the laws that it rests on, and its full text.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { type Dialog, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
@@ -177,15 +178,12 @@ const lawsPart = () =>
         ? html`<div class="list-group" id="intRefSuggestions">
             ${
               offered.length
-                ? offered.map(
-                    (law) =>
-                      html`<button
-                        type="button"
-                        class="list-group-item list-group-item-action py-1"
-                        @click=${() => selectRefLaw('', law.number, law.title)}
-                      >
-                        <strong class="d-block">${law.number}</strong>${law.title}
-                      </button>`,
+                ? offered.map((law) =>
+                    button(
+                      html`<strong class="d-block">${law.number}</strong>${law.title}`,
+                      () => selectRefLaw('', law.number, law.title),
+                      { look: 'list-group-item list-group-item-action py-1' },
+                    ),
                   )
                 : html`<span class="list-group-item text-secondary">Đã thêm tất cả</span>`
             }

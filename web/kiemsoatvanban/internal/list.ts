@@ -1,5 +1,6 @@
 // The company's own documents, which others are checked against besides the laws.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { dataTable } from '#components/tables/data-table'
 import { empty, failure, skeleton } from '#components/screens'
 import { formatDateVN } from '#kiemsoatvanban/core/format'
@@ -85,12 +86,8 @@ export function view() {
         'Chưa có văn bản nội bộ',
         me.writes
           ? html`<div class="k-bar justify-content-center mt-2">
-              <button type="button" class="btn btn-primary" @click=${() => openInternalDocModal()}>
-                ➕ Thêm văn bản
-              </button>
-              <button type="button" class="btn btn-outline-secondary" @click=${seedInternalDocs}>
-                📥 Thêm dữ liệu mẫu
-              </button>
+              ${button('➕ Thêm văn bản', () => openInternalDocModal(), { look: 'btn btn-primary' })}
+              ${button('📥 Thêm dữ liệu mẫu', seedInternalDocs)}
             </div>`
           : nothing,
         '🏢',

@@ -1,5 +1,6 @@
 // A law as the register knows it: facts, related documents, and its full text with the laws that it cites.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { type Dialog, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -92,12 +93,8 @@ const actions = (one: LegalEntry) => {
   return html`<a class="btn btn-outline-secondary" target="_blank" rel="noopener" href=${addressOf(one)}
       >🔗 Thư viện pháp luật</a
     >
-    ${
-      me.isAdmin
-        ? html`<button type="button" class="btn btn-outline-danger" @click=${remove}>🗑️ Xóa văn bản</button>`
-        : nothing
-    }
-    ${me.writes ? html`<button type="button" class="btn btn-primary" @click=${edit}>✏️ Sửa văn bản</button>` : nothing}`
+    ${me.isAdmin ? button('🗑️ Xóa văn bản', remove, { look: 'btn btn-outline-danger' }) : nothing}
+    ${me.writes ? button('✏️ Sửa văn bản', edit, { look: 'btn btn-primary' }) : nothing}`
 }
 
 const fact = (name: string, value: unknown) =>

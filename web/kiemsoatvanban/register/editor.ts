@@ -1,5 +1,6 @@
 // The form of a law: what it is, its dates, its related documents, and its full text from a file or the clipboard.
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { type Dialog, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
@@ -140,9 +141,7 @@ const form = () =>
             autocomplete="off"
             .value=${unlessTyped(shown.fullTextUrl)}
           />
-          <button type="button" class="btn btn-outline-secondary text-nowrap" @click=${openUrlAndCopy}>
-            🔗 Mở trang
-          </button>
+          ${button('🔗 Mở trang', openUrlAndCopy, { look: 'btn btn-outline-secondary text-nowrap' })}
         </div>
       </div>
     </div>
@@ -156,9 +155,7 @@ const fullTextPart = () =>
     status: fileStatus,
     take: extractLegalFileText,
     count: updateCharCount,
-    more: html`<button type="button" class="btn btn-outline-secondary" @click=${() => pasteFromClipboard('ldFullText')}>
-      Dán từ clipboard
-    </button>`,
+    more: button('Dán từ clipboard', () => pasteFromClipboard('ldFullText')),
   })
 
 /** They read on to the number beside them: “được thay thế bởi” 214/2025/NĐ-CP. */
@@ -210,9 +207,7 @@ const relatedPart = () =>
         <label class="form-label" for="ldRelNote">Ghi chú</label>
         <input class="form-control" id="ldRelNote" autocomplete="off" />
       </div>
-      <div class="col-12 col-md-2">
-        <button type="button" class="btn btn-outline-secondary w-100" @click=${addRelatedDoc}>Thêm</button>
-      </div>
+      <div class="col-12 col-md-2">${button('Thêm', addRelatedDoc, { look: 'btn btn-outline-secondary w-100' })}</div>
     </div>`
 
 function addByEnter(event: KeyboardEvent) {

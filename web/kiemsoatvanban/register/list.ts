@@ -68,11 +68,7 @@ const register = () =>
   html`<div class="d-grid gap-2 mt-2">
     ${
       dbNavHistory.length
-        ? html`<div class="k-bar" id="dbBackBar">
-            <button type="button" class="btn btn-outline-secondary" @click=${dbNavBack}>
-              ← Quay lại danh sách trước
-            </button>
-          </div>`
+        ? html`<div class="k-bar" id="dbBackBar">${button('← Quay lại danh sách trước', dbNavBack)}</div>`
         : nothing
     }
     <div class="k-bar">
@@ -127,11 +123,7 @@ function list() {
       <div class="card">
         ${empty(
           'Không có văn bản nào. Hãy thêm mới hoặc seed dữ liệu.',
-          me.writes
-            ? html`<button type="button" class="btn btn-outline-secondary" @click=${seedLegalDocs}>
-                📥 Thêm dữ liệu mẫu
-              </button>`
-            : nothing,
+          me.writes ? button('📥 Thêm dữ liệu mẫu', seedLegalDocs) : nothing,
           '📚',
         )}
       </div>`
@@ -189,9 +181,7 @@ function card(law: LegalEntry) {
         ${hasFullText ? nothing : html`<span class="k-st">Chưa có nội dung</span>`}
         ${law.needsReview && !law.updatedBy /* nobody has saved its form since the AI filled it in */ ? html`<span class="k-st warn">Cần kiểm tra</span>` : nothing}
       </div>
-      <button type="button" class="btn btn-link p-0 text-start text-wrap" @click=${() => showLegalDetail(id)}>
-        ${title || number}
-      </button>
+      ${button(title || number, () => showLegalDetail(id), { look: 'btn btn-link p-0 text-start text-wrap' })}
       <small class="text-secondary d-block">${facts.filter(Boolean).join(' · ')}</small>
     </div>
     ${

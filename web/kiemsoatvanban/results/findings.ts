@@ -26,9 +26,7 @@ function statusBadge({ status }: Finding, at: number) {
   if (!known) return html`<strong>${status}</strong>`
   const badge = html`<strong class="text-nowrap ${known.look}">${known.icon} ${known.word}</strong>`
   return status === 'fail' || status === 'warning'
-    ? html`<button type="button" class=${plain} title=${PLACE} @click=${() => highlightIssueInDoc(at)}>
-        ${badge}
-      </button>`
+    ? button(badge, () => highlightIssueInDoc(at), { look: plain, title: PLACE })
     : badge
 }
 

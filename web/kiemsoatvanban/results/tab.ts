@@ -1,5 +1,6 @@
 // The tab of results: scores, laws, findings, and what can be done with them.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { goToTab } from '#components/page/frame'
 import { empty } from '#components/screens'
@@ -24,24 +25,14 @@ const buttons = () =>
   html`<div class="k-bar no-print">
     ${
       canBeFiled && me.writes
-        ? html`<button type="button" class="btn btn-primary" id="btnSaveCase" @click=${openCaseSaveDialog}>
-            💾 Lưu vào hồ sơ
-          </button>`
+        ? button('💾 Lưu vào hồ sơ', openCaseSaveDialog, { look: 'btn btn-primary', id: 'btnSaveCase' })
         : nothing
     }
-    ${
-      page.extractedText
-        ? html`<button type="button" class=${secondary} @click=${showComplianceOverlay}>🖍️ Xem trên văn bản</button>`
-        : nothing
-    }
-    ${
-      me.writes
-        ? html`<button type="button" class=${secondary} @click=${openTuChinh}>✍️ Tự chỉnh & xuất Word</button>`
-        : nothing
-    }
+    ${page.extractedText ? button('🖍️ Xem trên văn bản', showComplianceOverlay, { look: secondary }) : nothing}
+    ${me.writes ? button('✍️ Tự chỉnh & xuất Word', openTuChinh, { look: secondary }) : nothing}
     <span class="k-push"></span>
     ${busyButton('📊 Xuất Excel', exportExcel, { look: secondary, busy: 'Đang xuất…' })}
-    <button type="button" class=${secondary} @click=${exportPDF}>🖨️ In / PDF</button>
+    ${button('🖨️ In / PDF', exportPDF, { look: secondary })}
   </div>`
 
 const scores = ({ overallScore, externalScore, internalScore, items }: Analysis) =>
@@ -75,10 +66,8 @@ export function view() {
       ${empty(
         'Chưa có kết quả phân tích',
         html`<div class="k-bar justify-content-center mt-2">
-          <button type="button" class="btn btn-primary" @click=${() => goToTab('document')}>
-            📄 Mở văn bản để phân tích
-          </button>
-          <button type="button" class=${secondary} @click=${() => goToTab('history')}>🕘 Xem kết quả đã lưu</button>
+          ${button('📄 Mở văn bản để phân tích', () => goToTab('document'), { look: 'btn btn-primary' })}
+          ${button('🕘 Xem kết quả đã lưu', () => goToTab('history'), { look: secondary })}
         </div>`,
         '📋',
       )}

@@ -52,12 +52,10 @@ function close() {
 export const updatesView = () =>
   html`<div class="d-grid gap-3 mt-2" id="updatesScreen">
     <div class="k-bar align-items-center">
-      <button type="button" class="btn btn-outline-secondary" @click=${close}>← Danh sách văn bản</button>
+      ${button('← Danh sách văn bản', close)}
       <span class="k-push d-flex flex-wrap gap-2">
         ${button('🔎 Tìm văn bản thay thế', findReplacementDocs, { disabled: updates.running })}
-        <button type="button" class="btn btn-primary" ?disabled=${updates.running} @click=${checkLegalUpdates}>
-          🔄 Kiểm tra cập nhật
-        </button>
+        ${button('🔄 Kiểm tra cập nhật', checkLegalUpdates, { look: 'btn btn-primary', disabled: updates.running })}
       </span>
     </div>
     ${progress()} ${quickPart()} ${findingsPart()} ${reversePart()} ${unansweredPart()} ${replacementPart()}
@@ -238,9 +236,7 @@ function findingsPart() {
         <h2 class="h6 m-0">📋 Văn bản đang có hiệu lực (${findings.length})</h2>
         ${
           open
-            ? html`<button type="button" class="btn btn-outline-secondary k-push" @click=${applyAllUpdates}>
-                Áp dụng tất cả (${open})
-              </button>`
+            ? button(`Áp dụng tất cả (${open})`, applyAllUpdates, { look: 'btn btn-outline-secondary k-push' })
             : nothing
         }
       </div>
@@ -352,9 +348,7 @@ function replacementPart() {
         ${
           !me.writes || updates.running
             ? nothing
-            : html`<button type="button" class="btn btn-outline-secondary k-push" @click=${saveAllReplacements}>
-                💾 Lưu tất cả
-              </button>`
+            : button('💾 Lưu tất cả', saveAllReplacements, { look: 'btn btn-outline-secondary k-push' })
         }
       </div>
       ${replacementResults.map(replacementCard)}

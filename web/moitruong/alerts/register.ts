@@ -81,9 +81,7 @@ function rtCard(alert: Alert) {
     action:
       isHandled || !page.mayWork
         ? nothing
-        : html`<button type="button" class="btn btn-outline-secondary flex-shrink-0" @click=${() => ackAlert(id)}>
-            ✓ Đã xử lý
-          </button>`,
+        : button('✓ Đã xử lý', () => ackAlert(id), { look: 'btn btn-outline-secondary flex-shrink-0' }),
   })
 }
 

@@ -1,5 +1,6 @@
 // Identity-card numbers and personal e-mail addresses from a workbook, for people who are on record.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { openDialog } from '#components/dialog'
@@ -177,11 +178,7 @@ export function openImport() {
     cancel: 'Hủy',
     body: () => steps[step](),
     buttons: () =>
-      html`${
-        step > 1
-          ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => go(1)}>← Quay lại</button>`
-          : nothing
-      }
+      html`${step > 1 ? button('← Quay lại', () => go(1)) : nothing}
       ${step === 2 ? busyButton('Xem trước →', preview) : step === 3 ? busyButton('✅ Thực thi', execute) : nothing}`,
   })
 }

@@ -1,6 +1,7 @@
 // The catalog of positions and its dialog.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { askOnce, openDialog } from '#components/dialog'
 import { type Form, ModalForm } from '#components/forms/modal-form'
 import { mayBeNamed } from '#components/forms/same-name'
@@ -48,9 +49,7 @@ export function openPosForm(id?: string) {
       { key: 'level', label: 'Bậc (level, 1=cao nhất)', type: 'number', min: 1, max: 100 },
       { key: 'description', label: 'Mô tả', type: 'textarea', rows: 2, full: true },
     ],
-    footerExtra: stored
-      ? html`<button type="button" class="btn btn-outline-danger me-auto" @click=${remove}>🗑️ Xóa</button>`
-      : undefined,
+    footerExtra: stored ? button('🗑️ Xóa', remove, { look: 'btn btn-outline-danger me-auto' }) : undefined,
     async onSave(typed) {
       const fields = {
         name: String(typed.name ?? '').trim(),
@@ -75,13 +74,7 @@ export function openPositionsList() {
     guard: false,
     body: () => {
       const all = positionsByLevel()
-      return html`${
-        edits
-          ? html`<button type="button" class="btn btn-primary mb-2" @click=${() => openPosForm()}>
-              ➕ Thêm chức vụ
-            </button>`
-          : nothing
-      }
+      return html`${edits ? button('➕ Thêm chức vụ', () => openPosForm(), { look: 'btn btn-primary mb-2' }) : nothing}
       ${
         all.length
           ? html`<ul class="list-group">

@@ -1,5 +1,6 @@
 // `NhansuPanel`: what the chosen unit holds, as a list of people or in figures, and the ways into all dialogs.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { type MenuItem, openMenu } from '#components/page/menu'
@@ -151,13 +152,7 @@ export function panelView() {
           : nothing
       }
       <div class="k-push d-flex gap-2">
-        ${
-          mayAdd
-            ? html`<button type="button" class="btn btn-primary" @click=${() => handleAction('add-employee')}>
-                ➕ Thêm nhân sự
-              </button>`
-            : nothing
-        }
+        ${mayAdd ? button('➕ Thêm nhân sự', () => handleAction('add-employee'), { look: 'btn btn-primary' }) : nothing}
         <button
           type="button"
           class="btn btn-outline-secondary"

@@ -1,5 +1,6 @@
 // The people of a unit with their rights, and the way into giving them.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { narrow } from '#components/page/narrow'
 import { empty, redraw, typed } from '#components/screens'
@@ -78,11 +79,7 @@ const row = (user: Employee) =>
     <td class="k-wrap">${posLabel(user)}</td>
     <td class="k-wrap">${rights(user)}</td>
     <td class="text-end">
-      ${
-        me.writes
-          ? html`<button type="button" class="btn btn-link" @click=${() => openAssign(user.id, appId)}>Cấp/Sửa</button>`
-          : nothing
-      }
+      ${me.writes ? button('Cấp/Sửa', () => openAssign(user.id, appId), { look: 'btn btn-link' }) : nothing}
     </td>
   </tr>`
 
@@ -113,13 +110,7 @@ export function peopleTab() {
       <div class="k-bar mb-2">
         ${filterSearch(SEARCH, 'Tìm người dùng', '🔍 Tìm tên, tài khoản, email…', undefined, undefined, 'flex-fill')}
         ${filterSelect('', 'Ứng dụng', choices(appChoices(), appId, 'Tất cả app'), (value) => (appId = value))}
-        ${
-          me.writes
-            ? html`<button type="button" class="btn btn-primary" @click=${() => openAssign(undefined, appId)}>
-                ➕ Cấp quyền
-              </button>`
-            : nothing
-        }
+        ${me.writes ? button('➕ Cấp quyền', () => openAssign(undefined, appId), { look: 'btn btn-primary' }) : nothing}
       </div>
       <h2 class="h6">${search ? `🔍 Tìm toàn bộ: ${found.length} người` : `${unitLabel()} · ${found.length} người`}</h2>
       <div class="card">

@@ -1,6 +1,7 @@
 // The roles of one application, and which of them come with a position.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { ask } from '#components/dialog'
@@ -53,12 +54,8 @@ function card(role: RoleDefinition) {
         <b class="flex-fill">${roleName || roleId}</b>
         ${
           me.writes
-            ? html`<button type="button" class="btn btn-link p-0" @click=${() => openRoleModal(role.appId, id)}>
-                  Sửa
-                </button>
-                <button type="button" class="btn btn-link text-danger p-0" @click=${() => deleteRole(role)}>
-                  Xóa
-                </button>`
+            ? html`${button('Sửa', () => openRoleModal(role.appId, id), { look: 'btn btn-link p-0' })}
+              ${button('Xóa', () => deleteRole(role), { look: 'btn btn-link text-danger p-0' })}`
             : nothing
         }
       </div>
@@ -180,13 +177,7 @@ export function rolesTab() {
   const roles = rolesOf(appId())
   return html`<div class="k-bar mb-3">
       ${filterSelect('', 'Ứng dụng', choices(appChoices(), appId()), (value) => (chosen = value))}
-      ${
-        me.writes
-          ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openRoleModal(appId())}>
-              Tạo vai trò
-            </button>`
-          : nothing
-      }
+      ${me.writes ? button('Tạo vai trò', () => openRoleModal(appId()), { look: 'btn btn-primary k-push' }) : nothing}
     </div>
     ${
       roles.length

@@ -1,6 +1,7 @@
 // Which departments may use an application at all.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { ask } from '#components/dialog'
 import { busyButton } from '#components/busy-button'
@@ -127,16 +128,10 @@ export function settingsTab() {
         changed
           ? html`<div class="k-bar">
               ${busyButton('Lưu phòng ban', save)}
-              <button
-                type="button"
-                class="btn btn-outline-secondary"
-                @click=${() => {
-                  drop()
-                  redraw()
-                }}
-              >
-                Bỏ thay đổi
-              </button>
+              ${button('Bỏ thay đổi', () => {
+                drop()
+                redraw()
+              })}
             </div>`
           : nothing
       }

@@ -1,5 +1,6 @@
 // One wallet: balances, cards and limit, and what moved it in a month.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { dateField } from '#components/fields/date-field'
 import { openDialog } from '#components/dialog'
 import { goToTab } from '#components/page/frame'
@@ -187,28 +188,16 @@ export function moXemVi(id: string) {
     },
     buttons: (dialog) =>
       me.may('fuel.manage')
-        ? html`<button
-              type="button"
-              class="btn btn-outline-secondary"
-              @click=${() => {
-                dialog.close()
-                const { hoTen = '', maNV = '', phongTen = '' } = find() ?? {}
-                void goToTab('cap', { id, hoTen, maNV, phong: phongTen })
-              }}
-            >
-              ➕ Cấp nhiên liệu
-            </button>
-            <button
-              type="button"
-              class="btn btn-outline-secondary"
-              @click=${async () => {
-                const { moSuaVi } = await import('./editor')
-                dialog.close()
-                moSuaVi(id)
-              }}
-            >
-              ✎ Sửa ví / thẻ
-            </button>`
+        ? html`${button('➕ Cấp nhiên liệu', () => {
+            dialog.close()
+            const { hoTen = '', maNV = '', phongTen = '' } = find() ?? {}
+            void goToTab('cap', { id, hoTen, maNV, phong: phongTen })
+          })}
+          ${button('✎ Sửa ví / thẻ', async () => {
+            const { moSuaVi } = await import('./editor')
+            dialog.close()
+            moSuaVi(id)
+          })}`
         : nothing,
   })
 }

@@ -150,9 +150,7 @@ export function thongTinToi({ nguoi_dung: me, quyen }: SignInState, ctx: ScreenC
       <dt>Đăng nhập cuối</dt>
       <dd>${tools.ngay(me.dang_nhap_cuoi) || '—'}</dd>
     </dl>
-    <button type="button" class="btn btn-outline-secondary" id="doi-mk" @click=${() => void doiMatKhau(ctx)}>
-      Đổi mật khẩu
-    </button>`
+    ${button('Đổi mật khẩu', () => void doiMatKhau(ctx), { id: 'doi-mk' })}`
 }
 
 /** The web names its first administrator before any screen opens. */

@@ -62,9 +62,7 @@ async function dayLen(ctx: ScreenContext, ep = false): Promise<void> {
       return showResult(
         parts.ghiChu(
           html`<b>Chưa đẩy lên.</b> ${xung_dot?.ly_do}<br />${xung_dot?.huong_dan}
-            <button type="button" class="btn btn-sm btn-outline-danger" @click=${() => void dayLen(ctx, true)}>
-              Vẫn đẩy lên và ghi đè
-            </button>`,
+            ${button('Vẫn đẩy lên và ghi đè', () => void dayLen(ctx, true), { look: 'btn btn-sm btn-outline-danger' })}`,
           'canh-bao',
         ),
       )
@@ -161,13 +159,9 @@ function exchange(ctx: ScreenContext) {
       }
       <p class="text-secondary">Chuyển cả kỳ: ${Object.values(TABLE_LABELS).join(', ')}.</p>
       <span class="k-bar align-items-center">
-        <button type="button" class="btn btn-primary" id="db-day" @click=${() => void dayLen(ctx)}>Đẩy lên</button>
-        <button type="button" class="btn btn-outline-secondary" id="db-keo" @click=${() => void keoVe(ctx)}>
-          Kéo về
-        </button>
-        <button type="button" class="btn btn-outline-secondary" id="db-ra" @click=${() => void dangXuat(ctx)}>
-          Đăng xuất
-        </button>
+        ${button('Đẩy lên', () => void dayLen(ctx), { look: 'btn btn-primary', id: 'db-day' })}
+        ${button('Kéo về', () => void keoVe(ctx), { id: 'db-keo' })}
+        ${button('Đăng xuất', () => void dangXuat(ctx), { id: 'db-ra' })}
         ${
           state?.dia_chi
             ? html`<a href=${state.dia_chi} id="db-mo-web" @click=${moWeb(state.dia_chi)}>Mở NortaneGreen</a>`

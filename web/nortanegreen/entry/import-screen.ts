@@ -368,9 +368,7 @@ export const nhapExcel: Screen = {
       ${parts.the(
         'Bước 1 — Chọn tệp nguồn',
         html`<div class="k-bar align-items-center">
-          <button type="button" class="btn btn-primary" id="nut-chon-tep" @click=${() => void chonTep(ctx)}>
-            Chọn tệp Excel…
-          </button>
+          ${button('Chọn tệp Excel…', () => void chonTep(ctx), { look: 'btn btn-primary', id: 'nut-chon-tep' })}
           <span id="ten-tep" class="text-break">${nhap ? String(nhap.tep) : 'chưa chọn tệp'}</span>
         </div>`,
       )}

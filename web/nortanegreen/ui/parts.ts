@@ -1,5 +1,6 @@
 // `TP`: the cards, tables, figure tiles, badges, notes and bars of the footprint's screens.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { empty } from '#components/screens'
 import type { Unrolled } from '#components/tables/unroll'
 import { tightClass } from '#components/tables/plain-table'
@@ -143,16 +144,11 @@ export const parts = {
     nhan: '',
     cuoi: true,
     lay: ({ id }) =>
-      html`<button type="button" class="btn btn-link" @click=${() => edit(ctx, id)}>Sửa</button
-        ><button
-          type="button"
-          class="btn btn-link text-danger"
-          title=${locked(id) || nothing}
-          ?disabled=${!!locked(id)}
-          @click=${() => remove(ctx, id)}
-        >
-          Xóa
-        </button>`,
+      html`${button('Sửa', () => edit(ctx, id), { look: 'btn btn-link' })}${button('Xóa', () => remove(ctx, id), {
+        look: 'btn btn-link text-danger',
+        title: locked(id),
+        disabled: !!locked(id),
+      })}`,
   }),
 
   nhan: (text: unknown, kind: Tone = '', title?: string) =>

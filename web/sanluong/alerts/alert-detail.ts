@@ -1,6 +1,7 @@
 // One alert: what happened to it, its comments, and the steps that the signed-in person may take.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { askReason, type Dialog, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
@@ -154,23 +155,15 @@ function body() {
     <div class="k-bar" id="alSteps">
       ${
         mayTakeNow('assign', alert)
-          ? html`<button type="button" class=${quiet} @click=${() => openAssign(alert, 'tp', () => refresh(id))}>
-              📌 Giao xử lý
-            </button>`
+          ? button('📌 Giao xử lý', () => openAssign(alert, 'tp', () => refresh(id)), { look: quiet })
           : nothing
       }
       ${
         mayTakeNow('assign_exec', alert)
-          ? html`<button type="button" class=${quiet} @click=${() => openAssign(alert, 'exec', () => refresh(id))}>
-              👷 Giao nhân viên
-            </button>`
+          ? button('👷 Giao nhân viên', () => openAssign(alert, 'exec', () => refresh(id)), { look: quiet })
           : nothing
       }
-      ${
-        mayTakeNow('submit', alert)
-          ? html`<button type="button" class=${quiet} @click=${() => submitAlert(id)}>📨 Báo hoàn tất</button>`
-          : nothing
-      }
+      ${mayTakeNow('submit', alert) ? button('📨 Báo hoàn tất', () => submitAlert(id), { look: quiet }) : nothing}
       ${
         mayTakeNow('approve', alert)
           ? html`${busyButton('✅ Duyệt hoàn thành', () => step(() => SanluongAlerts.approve(id, alert)))}

@@ -1,5 +1,6 @@
 // The alerts of the gardens: open ones, late ones, and those that are done.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { empty, failure, redraw } from '#components/screens'
@@ -169,11 +170,7 @@ export function view() {
             })
           : nothing
       }
-      ${
-        me.writes
-          ? html`<button type="button" class="btn btn-primary" @click=${() => openAlertForm()}>⚠️ Báo cảnh báo</button>`
-          : nothing
-      }
+      ${me.writes ? button('⚠️ Báo cảnh báo', () => openAlertForm(), { look: 'btn btn-primary' }) : nothing}
     </div>
     ${failed ? failure('Chưa tải được cảnh báo.', 'Kiểm tra mạng rồi thử lại.', renderAlerts) : nothing}
     <div class="d-grid gap-2" id="alList" ?hidden=${failed && !alerts.length}>

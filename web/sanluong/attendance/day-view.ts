@@ -1,5 +1,6 @@
 // One day: from the company down to a reception point, who is at work and who on leave.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { dateField } from '#components/fields/date-field'
 import { fromDeviceNote } from '#components/page/offline-bar'
 import { keptOverReload } from '#components/page/place'
@@ -90,10 +91,7 @@ function level(data: DaySummary) {
   return point ? pointLevel(team, point) : teamLevel(team, only)
 }
 
-const back = (label: string) =>
-  html`<div>
-    <button type="button" class="btn btn-outline-secondary" @click=${ccDayBack}>← ${label}</button>
-  </div>`
+const back = (label: string) => html`<div>${button(`← ${label}`, ccDayBack)}</div>`
 
 const teamLevel = (team: DayTeam, only: boolean) =>
   html`${kpis(team)} ${only ? nothing : back('Tất cả đội')}

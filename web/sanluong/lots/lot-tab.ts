@@ -92,9 +92,7 @@ export const view = () => {
       ${
         me.may('garden.edit')
           ? html`<div class="k-push">
-              <button type="button" class="btn btn-primary" id="loAddBtn" @click=${() => openLoForm()}>
-                + Thêm lô
-              </button>
+              ${button('+ Thêm lô', () => openLoForm(), { look: 'btn btn-primary', id: 'loAddBtn' })}
             </div>`
           : nothing
       }

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { openDialog, showConfirm, type Dialog } from '#components/dialog'
@@ -310,10 +311,7 @@ const isHandedOn = (former: string, next: string) =>
       guard: false,
       body: () => text,
       cancel: 'Xem lại',
-      buttons: (dialog) =>
-        html`<button type="button" class="btn btn-outline-secondary" @click=${() => onlyRenamed(dialog)}>
-          Không, chỉ sửa tên
-        </button>`,
+      buttons: (dialog) => button('Không, chỉ sửa tên', () => onlyRenamed(dialog)),
       save: {
         label: 'Đúng, đổi người',
         run() {

@@ -1,6 +1,7 @@
 // The table of outside gardens, and the module by which the page calls everything about them.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, show, skeleton } from '#components/screens'
 import { formerHolders, isInUse, type RegisteredGarden } from '#sanluong/outside/core/outside-codes'
@@ -109,11 +110,7 @@ function registerView() {
       ? failure(`Không tải được danh mục vườn ngoài: ${problem}`, '', () => void load())
       : html`<div class="card">${skeleton('Đang tải danh mục vườn ngoài…')}</div>`
   return html`<div class="k-bar align-items-center mb-2">
-      ${
-        mayAddGarden()
-          ? html`<button type="button" class="btn btn-primary" @click=${() => moSua(null)}>➕ Thêm vườn ngoài</button>`
-          : nothing
-      }
+      ${mayAddGarden() ? button('➕ Thêm vườn ngoài', () => moSua(null), { look: 'btn btn-primary' }) : nothing}
       <span class="flex-fill" style="flex-basis:16rem"
         >Vườn thanh lý / vành đai giao người ngoài cạo. Mã phải trùng đuôi số xe WEX (vd 1-9A-2-TLL) để đối chiếu giao
         nhận.</span

@@ -1,6 +1,7 @@
 // Tapping panels from a workbook: which of its reception points, what must be agreed to, and the writing.
 import { html, nothing } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { ask, openDialog, showAlert, type Dialog } from '#components/dialog'
 import { me } from '#utils/me'
@@ -74,10 +75,7 @@ export async function onPcImportFile(input: HTMLInputElement) {
     size: 'xl',
     guard: false,
     body,
-    buttons: () =>
-      html`<button type="button" class="btn btn-outline-secondary" @click=${exportPcImpErrors}>
-        📥 Kết quả kiểm tra
-      </button>`,
+    buttons: () => button('📥 Kết quả kiểm tra', exportPcImpErrors),
     save: {
       id: 'pcImpCommitBtn',
       label: '💾 Ghi vào danh mục',

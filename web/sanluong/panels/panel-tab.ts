@@ -203,9 +203,7 @@ export function view() {
       )}
       ${
         me.may('garden.edit')
-          ? html`<button type="button" class="btn btn-primary k-push" id="pcAddBtn" @click=${() => openPanelForm()}>
-              + Thêm phần cạo
-            </button>`
+          ? button('+ Thêm phần cạo', () => openPanelForm(), { look: 'btn btn-primary k-push', id: 'pcAddBtn' })
           : nothing
       }
     </div>
@@ -213,9 +211,8 @@ export function view() {
       <span><b>${showNumber(counts.live)}</b> phần cạo đang hiệu lực</span>
       ${box('pcShowEnded', 'ended', 'Đã hết hiệu lực')} ${box('pcShowTrash', 'trash', '🗄 Thùng rác')}
       <span class="k-push k-strip">
-        <button type="button" class="btn btn-outline-secondary" @click=${openTrongList}>🪹 Phần cạo trống</button>
-        <button type="button" class="btn btn-outline-secondary" @click=${openPcTrung}>🔁 Phiên cạo trùng</button>
-        <button type="button" class="btn btn-outline-secondary" @click=${openPcCheck}>🔎 Kiểm tra mã</button>
+        ${button('🪹 Phần cạo trống', openTrongList)} ${button('🔁 Phiên cạo trùng', openPcTrung)}
+        ${button('🔎 Kiểm tra mã', openPcCheck)}
         ${busyButton('🧮 Đối soát', openDoiSoat, { look: 'btn btn-outline-secondary', busy: 'Đang so…' })}
         ${busyButton('📄 Tải mẫu Excel', exportPcTemplate, { look: 'btn btn-outline-secondary', busy: 'Đang tạo…' })}
         ${me.may('garden.edit') ? importButtons : nothing}

@@ -1,6 +1,7 @@
 // Production teams and departments with their reception points.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { redraw } from '#components/screens'
 import { isProductionUnit } from '#sanluong/core/names'
 import { ALLDOIS, isUnread, TOS, WORKERS } from '#sanluong/page'
@@ -75,12 +76,8 @@ export function view() {
         <button type="button" class="btn btn-primary" id="doiAddBtn" @click=${() => openDoiForm(undefined, 'sanxuat')}>
           ➕ Thêm đội sản xuất
         </button>
-        <button type="button" class="btn btn-outline-secondary" @click=${() => openDoiForm(undefined, 'phongban')}>
-          ➕ Thêm phòng ban
-        </button>
-        <button type="button" class="btn btn-outline-secondary" id="toAddBtn" @click=${() => openToForm()}>
-          ➕ Thêm điểm tiếp nhận
-        </button>
+        ${button('➕ Thêm phòng ban', () => openDoiForm(undefined, 'phongban'))}
+        ${button('➕ Thêm điểm tiếp nhận', () => openToForm(), { id: 'toAddBtn' })}
       </div>
     </div>
     <div class="card">

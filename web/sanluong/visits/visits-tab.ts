@@ -253,15 +253,12 @@ function earlier(visits: readonly Visit[], isAdmin: boolean) {
 function below(mayWrite: boolean, until: string) {
   if (mayWrite)
     return html`${
-        until
-          ? html`<p class="text-secondary">
-              Lô đã giao cho đội/điểm tiếp nhận khác ngày ${showDay(until)}: bạn còn ghi được những lần đi lô đến ngày
-              đó.
-            </p>`
-          : nothing
-      }<button type="button" class="btn btn-primary" @click=${() => SlGiamSat.open(until || undefined)}>
-        ＋ Ghi biên bản đi lô
-      </button>`
+      until
+        ? html`<p class="text-secondary">
+            Lô đã giao cho đội/điểm tiếp nhận khác ngày ${showDay(until)}: bạn còn ghi được những lần đi lô đến ngày đó.
+          </p>`
+        : nothing
+    }${button('＋ Ghi biên bản đi lô', () => SlGiamSat.open(until || undefined), { look: 'btn btn-primary' })}`
   return me.writes
     ? html`<p class="text-secondary">🔒 Bạn không được giao đội/điểm tiếp nhận của lô này nên chỉ xem được.</p>`
     : nothing

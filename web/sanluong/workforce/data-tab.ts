@@ -1,5 +1,6 @@
 // "Dữ liệu nhân sự" of the workforce mode: what there is of personnel data, and who may see it.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { type Tile, tiles } from '#components/tables/tiles'
@@ -62,12 +63,8 @@ export const view = () =>
   html`${
     mayGrantHr()
       ? html`<div class="k-bar">
-          <button type="button" class="btn btn-outline-secondary" id="hrPermBtn" @click=${openHrPerm}>
-            🔐 Phân quyền HR
-          </button>
-          <button type="button" class="btn btn-outline-secondary" id="hrAuditBtn" @click=${openHrAudit}>
-            📜 Nhật ký
-          </button>
+          ${button('🔐 Phân quyền HR', openHrPerm, { id: 'hrPermBtn' })}
+          ${button('📜 Nhật ký', openHrAudit, { id: 'hrAuditBtn' })}
         </div>`
       : nothing
   }

@@ -173,11 +173,7 @@ function photoBox(file: OpenFile, said: { photo: string }) {
     ${
       me.writes
         ? html`${busyButton('📷 Đổi ảnh', upload, { look: 'btn btn-outline-secondary btn-sm', busy: 'Đang tải…' })}
-          ${
-            file.photoUrl
-              ? html`<button type="button" class="btn btn-outline-secondary btn-sm" @click=${remove}>🗑 Xóa ảnh</button>`
-              : nothing
-          }`
+          ${file.photoUrl ? button('🗑 Xóa ảnh', remove, { look: 'btn btn-outline-secondary btn-sm' }) : nothing}`
         : nothing
     }
     <span class="text-secondary" role="status">${said.photo}</span>
@@ -254,12 +250,7 @@ export async function openPersonnelFile(id: string) {
         : opened.problem
           ? nothing
           : skeleton('Đang đọc hồ sơ…'),
-    buttons: () =>
-      file
-        ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => printFile(file!)}>
-            🖨️ In hồ sơ
-          </button>`
-        : nothing,
+    buttons: () => (file ? button('🖨️ In hồ sơ', () => printFile(file!)) : nothing),
     save: me.writes
       ? {
           label: '💾 Lưu',

@@ -179,16 +179,12 @@ const buttons = () =>
   html`<span class="k-push d-flex flex-wrap gap-2">
     ${
       mayEditWorkers()
-        ? html`<button type="button" class="btn btn-primary" id="wkAddBtn" @click=${() => openAddWorker()}>
-            ➕ Thêm công nhân
-          </button>`
+        ? button('➕ Thêm công nhân', () => openAddWorker(), { look: 'btn btn-primary', id: 'wkAddBtn' })
         : nothing
     }
     ${
       me.may('garden.edit')
-        ? html`<button type="button" class="btn btn-outline-secondary" id="wkImportBtn" @click=${openImportWorkers}>
-              📥 Nhập Excel
-            </button>
+        ? html`${button('📥 Nhập Excel', openImportWorkers, { id: 'wkImportBtn' })}
             <button
               type="button"
               class="btn btn-outline-secondary"

@@ -1,6 +1,7 @@
 // Dry rubber that is returned to teams outside the weighings: the card `qtSlCard` of the settings, for administrators of the page.
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { ask, showConfirm } from '#components/dialog'
@@ -107,11 +108,7 @@ const returnedRows = () =>
       {
         label: '',
         show: ({ id }) =>
-          me.writes
-            ? html`<button type="button" class="btn btn-link text-danger" @click=${() => deleteReturnedRubber(id)}>
-                Xóa
-              </button>`
-            : nothing,
+          me.writes ? button('Xóa', () => deleteReturnedRubber(id), { look: 'btn btn-link text-danger' }) : nothing,
       },
     ],
     rows: returned.rows,

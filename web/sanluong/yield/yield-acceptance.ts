@@ -1,5 +1,6 @@
 // Accepted harvest brought in from the yield tab, for administrators: from the weighbridge system, or for a day that it
 // cannot supply from the factory's spreadsheet.
+import { button } from '#components/button'
 import { areas } from '#records/factories'
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
@@ -127,10 +128,7 @@ async function decide(rows: readonly SheetRecord[], day: string): Promise<Decisi
         html`<div class="k-lines">${text}</div>
           <p class="mb-0 mt-2">${earlier}</p>`,
       cancel: 'Không nhập',
-      buttons: (dialog) =>
-        html`<button type="button" class="btn btn-outline-danger" @click=${() => choose(dialog, addition)}>
-          Vẫn nhập thêm
-        </button>`,
+      buttons: (dialog) => button('Vẫn nhập thêm', () => choose(dialog, addition), { look: 'btn btn-outline-danger' }),
       save: {
         label: whole ? `Gỡ khỏi ngày ${showDay(day)}` : 'Thay lần nhập đó',
         danger: whole,

@@ -1,6 +1,7 @@
 // The yearly plans of yield and of latex purchases: the card `khSlCard` of the settings, for administrators of the page.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { numberField } from '#components/fields/number-field'
@@ -274,13 +275,7 @@ const purchaseForm = () =>
           })}
         </div>
         <span class="text-secondary pb-2">${inKg(purchase.total)}</span>
-        ${
-          me.writes
-            ? html`<button type="button" class="btn btn-outline-secondary" @click=${splitPurchasePlan}>
-                ➗ Chia đều 12 tháng
-              </button>`
-            : nothing
-        }
+        ${me.writes ? button('➗ Chia đều 12 tháng', splitPurchasePlan) : nothing}
       </div>
       <div class="row row-cols-2 row-cols-sm-3 row-cols-lg-6 g-2">
         ${repeat(

@@ -1,6 +1,7 @@
 // Packing bales into lots, on a card for each kind: people tick the tanks, and see which lots will be made.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { empty, redraw } from '#components/screens'
 import type { Warehouse } from '#records/warehouses'
@@ -237,12 +238,8 @@ function cardView(group: PackingGroup) {
         ${hos.filter((tank) => !isDone(tank)).map((tank) => tankEntry(group, tank))}
         ${
           mayPack() && hos.filter((tank) => tank.remain > 0).length > 1
-            ? html`<button type="button" class="btn btn-link btn-sm" @click=${() => tickAllTanks(key, true)}>
-                  Chọn hết
-                </button>
-                <button type="button" class="btn btn-link btn-sm" @click=${() => tickAllTanks(key, false)}>
-                  Bỏ chọn hết
-                </button>`
+            ? html`${button('Chọn hết', () => tickAllTanks(key, true), { look: 'btn btn-link btn-sm' })}
+              ${button('Bỏ chọn hết', () => tickAllTanks(key, false), { look: 'btn btn-link btn-sm' })}`
             : nothing
         }
       </div>
@@ -269,9 +266,7 @@ export function lotCards() {
       ? nothing
       : empty(
           `Không còn bành nào chưa xếp lô tới ngày ${showDay(processing.date)}.`,
-          html`<button type="button" class="btn btn-link" @click=${openBalance}>
-            Nhập số bành ở Sấy → Cân đối theo Hồ
-          </button>`,
+          button('Nhập số bành ở Sấy → Cân đối theo Hồ', openBalance, { look: 'btn btn-link' }),
           '✅',
         )
   }

@@ -385,13 +385,9 @@ function block() {
   return html`<div class="d-grid gap-2">
     <div class="k-bar align-items-center" id="muongRangeBuilder">
       <b>Dải mương</b> ${typedRanges().map(rangeRow)}
-      <button
-        type="button"
-        class="btn btn-outline-secondary"
-        @click=${() => changeRanges([...typedRanges().map((one) => ({ ...one, auto: false })), { from: '', to: '' }])}
-      >
-        + Thêm dải
-      </button>
+      ${button('+ Thêm dải', () =>
+        changeRanges([...typedRanges().map((one) => ({ ...one, auto: false })), { from: '', to: '' }]),
+      )}
       <span id="muongRangeCounter">${counter()}</span>
     </div>
     <div class="alert alert-danger py-2 m-0" id="muongDuplicateWarning" role="status" ?hidden=${!warning}>

@@ -267,15 +267,10 @@ function extraLine(key: string, state: PackChoice, line: LineHere, at: number) {
           : nothing
       }
       ${line.plan ? firstLotField(id('npXStart'), extra.startNum, line.plan, line.taken, (startNum) => change({ startNum })) : nothing}
-      <button
-        type="button"
-        class="btn btn-link btn-sm"
-        title="Xoá dòng này"
-        aria-label="Xoá dòng này"
-        @click=${() => changePack(key, { extras: state.extras.filter((one) => one !== extra) })}
-      >
-        ✕
-      </button>
+      ${button('✕', () => changePack(key, { extras: state.extras.filter((one) => one !== extra) }), {
+        look: 'btn btn-link btn-sm',
+        title: 'Xoá dòng này',
+      })}
     </div>
     ${planLine(line)}
   </div>`
@@ -341,13 +336,9 @@ export function packingView(key: string, campaigns: readonly LineRecord[], { all
             ${mainLine(key, state, lines[0]!, campaigns)}
             ${state.extras.map((_, at) => extraLine(key, state, lines[at + 1]!, at))}
             <div>
-              <button
-                type="button"
-                class="btn btn-link btn-sm px-0 py-md-0"
-                @click=${() => changePack(key, { extras: [...state.extras, { banh: '' }] })}
-              >
-                + Thêm dòng hạng khác
-              </button>
+              ${button('+ Thêm dòng hạng khác', () => changePack(key, { extras: [...state.extras, { banh: '' }] }), {
+                look: 'btn btn-link btn-sm px-0 py-md-0',
+              })}
             </div>
             ${late ? nothing : weights(chosen, lines)}
             <div>

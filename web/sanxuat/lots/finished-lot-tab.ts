@@ -156,9 +156,7 @@ const liveButtons = (lot: FinishedLot) =>
     >
       ✏️ Sửa
     </button>
-    <button type="button" class="btn btn-link" @click=${() => TabFinishedLots.printKienForLot(lot.id)}>
-      🏷️ Tem kiện
-    </button>
+    ${button('🏷️ Tem kiện', () => TabFinishedLots.printKienForLot(lot.id), { look: 'btn btn-link' })}
     <button type="button" class="btn btn-link" aria-label="Việc khác với lô ${lotCode(lot)}" @click=${actions(lot)}>
       ⋯
     </button>`
@@ -268,22 +266,11 @@ function bar(all: readonly FinishedLot[]) {
       ${button('🧩 Lô dở', TabFinishedLots.openIncompleteLotsModal)}
       ${
         may('create')
-          ? html`<button
-                type="button"
-                class="btn btn-outline-secondary"
-                data-write
-                @click=${() => TabFinishedLots.openExtLotModal()}
-              >
-                📥 Nhập lô ngoài
-              </button>
-              <button
-                type="button"
-                class="btn btn-primary order-first order-md-last"
-                data-write
-                @click=${() => TabFinishedLots.openLotModal()}
-              >
-                + Tạo lô
-              </button>`
+          ? html`${button('📥 Nhập lô ngoài', () => TabFinishedLots.openExtLotModal(), { writes: true })}
+            ${button('+ Tạo lô', () => TabFinishedLots.openLotModal(), {
+              look: 'btn btn-primary order-first order-md-last',
+              writes: true,
+            })}`
           : nothing
       }
     </span>

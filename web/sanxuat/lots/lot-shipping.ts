@@ -2,6 +2,7 @@
 // bought-in run weigh; nothing is shipped.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { type Dialog, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import type { FinishedLot } from '#records/finished-lots'
@@ -70,15 +71,9 @@ function segment(lot: FinishedLot, row: (typeof rows)[number]) {
     />`
   return html`<div class="k-bar align-items-center mb-2" data-seg=${row.key}>
     ${input('from', 'Từ lô', first)} → ${input('to', 'Đến lô', last)}
-    <button
-      type="button"
-      class="btn btn-outline-secondary"
-      title="Xóa khoảng"
-      aria-label="Xóa khoảng"
-      @click=${({ currentTarget }: Event) => removeShipSeg(currentTarget as HTMLElement, lot.id)}
-    >
-      ×
-    </button>
+    ${button('×', ({ currentTarget }: Event) => removeShipSeg(currentTarget as HTMLElement, lot.id), {
+      title: 'Xóa khoảng',
+    })}
   </div>`
 }
 
@@ -107,13 +102,7 @@ export function openShipModal(id: string) {
               : nothing
           }
         </div>
-        ${
-          isRange
-            ? html`<button type="button" class="btn btn-outline-secondary mb-3" @click=${() => addShipSeg(id)}>
-                + Thêm khoảng
-              </button>`
-            : nothing
-        }
+        ${isRange ? button('+ Thêm khoảng', () => addShipSeg(id), { look: 'btn btn-outline-secondary mb-3' }) : nothing}
         <div id="ship_sum" role="status">${summary(lot)}</div>`,
     closed: () => void (dialog = undefined),
   })

@@ -266,9 +266,7 @@ export const bookHeading = (title: unknown, form?: unknown, buttons?: unknown) =
 
 /** A button that adds, only for who may. */
 export const addButton = (press: () => unknown, label: unknown) =>
-  mayDo('create')
-    ? html`<button type="button" class="btn btn-primary" data-write @click=${press}>${label}</button>`
-    : nothing
+  mayDo('create') ? button(label, press, { look: 'btn btn-primary', writes: true }) : nothing
 
 /**
  * Prints by an operation of `TabLyTam` (`_nutIn('inTC', '🖨 In phiếu 4b')`), and beside it the same table as a

@@ -255,9 +255,7 @@ export const receiptsPanel = () =>
       <span class="k-push d-flex flex-wrap gap-2">
         ${
           SxPerm.can('tiepnhan', 'create')
-            ? html`<button type="button" class="btn btn-outline-secondary" data-write @click=${openFactoryWexSync}>
-                  🔄 Đồng bộ WEX
-                </button>
+            ? html`${button('🔄 Đồng bộ WEX', openFactoryWexSync, { writes: true })}
                 <button type="button" class="btn btn-primary" data-write @click=${() => openManualReceiptModal()}>
                   + Thêm phiếu cân
                 </button>`

@@ -54,9 +54,7 @@ function card({ id, status, startDate, fullDate, totalWeight, totalDry }: Stored
     Khô ${kg(totalDry)} kg · DRC ${percentText(totalWeight > 0 ? (totalDry / totalWeight) * 100 : 0)}
     <div>${showDay(startDate)}${fullDate ? ` → ${showDay(fullDate)}` : nothing}</div>
     <div class="d-flex flex-wrap gap-1 mt-2">
-      <button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => showCompartmentDetail(id)}>
-        Xem
-      </button>
+      ${button('Xem', () => showCompartmentDetail(id), { look: 'btn btn-sm btn-outline-secondary' })}
       ${
         mayReceive('edit')
           ? status === 'filling'
@@ -153,9 +151,7 @@ export function scrapPanel() {
       })}
       ${
         mayReceive('create')
-          ? html`<button type="button" class="btn btn-primary k-push" data-write @click=${openMiscStorageModal}>
-              + Nhập mủ vào ngăn
-            </button>`
+          ? button('+ Nhập mủ vào ngăn', openMiscStorageModal, { look: 'btn btn-primary k-push', writes: true })
           : nothing
       }
     </div>

@@ -321,10 +321,7 @@ const trong = () => {
       Bạn có thể nạp bộ dữ liệu kỳ 2025 của Cao Su Dorvan (07 dòng sản phẩm, 06 đội, 03 nhà máy, 89 hệ số phát thải, 371
       dòng LCI) để dùng ngay hoặc làm mẫu tham chiếu, hoặc tự tạo doanh nghiệp và kỳ mới từ đầu.
     </p>
-    <span class="k-bar">
-      <button type="button" class="btn btn-primary" @click=${napMau}>Nạp bộ dữ liệu Dorvan</button>
-      ${own}
-    </span>`
+    <span class="k-bar"> ${button('Nạp bộ dữ liệu Dorvan', napMau, { look: 'btn btn-primary' })} ${own} </span>`
   return parts.the('Cơ sở dữ liệu đang trống', isSampleCompany ? sample : own)
 }
 

@@ -1,6 +1,7 @@
 // The order tab: products, the cart beside them, and the person's own orders below.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { type DialogOptions, openDialog } from '#components/dialog'
@@ -131,13 +132,7 @@ const sessionSelect = (id: string) =>
 
 const sendButton = (after = () => {}) =>
   html`${busyButton('📤 Gửi đơn đăng ký', async () => (await submitOrder()) && after(), { look: 'btn btn-primary w-100 mt-2', busy: 'Đang gửi…' })}
-  ${
-    cart.length
-      ? html`<button type="button" class="btn btn-link w-100" @click=${saveCurrentAsTemplate}>
-          💾 Lưu giỏ thành template
-        </button>`
-      : nothing
-  }`
+  ${cart.length ? button('💾 Lưu giỏ thành template', saveCurrentAsTemplate, { look: 'btn btn-link w-100' }) : nothing}`
 
 const cartDialog = (): DialogOptions => ({
   id: 'cartModal',

@@ -1,5 +1,6 @@
 // One order in full, for every list of the page, and its timeline.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { openWaitingPage } from '#components/print/print-window'
@@ -68,11 +69,7 @@ function content(order: SupplyOrder) {
       ${
         vbHash
           ? html`<dt>VĂN BẢN ĐÃ KÝ</dt>
-              <dd>
-                <button type="button" class="btn btn-link p-0" @click=${() => openLetter(vbHash)}>
-                  ${order.vbSo || 'Mở văn bản'}
-                </button>
-              </dd>`
+              <dd>${button(order.vbSo || 'Mở văn bản', () => openLetter(vbHash), { look: 'btn btn-link p-0' })}</dd>`
           : nothing
       }
     </dl>

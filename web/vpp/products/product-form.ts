@@ -1,5 +1,6 @@
 // The dialog of one product, with its picture.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { askOnce, type Dialog, openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
@@ -73,13 +74,7 @@ const pictureField = () =>
       }
     </label>
     ${picture.sending ? html`<span role="status">Đang tải ảnh lên…</span>` : nothing}
-    ${
-      picture.preview && !picture.sending
-        ? html`<button type="button" class="btn btn-outline-secondary" @click=${resetProductImagePreview}>
-            Bỏ ảnh
-          </button>`
-        : nothing
-    }
+    ${picture.preview && !picture.sending ? button('Bỏ ảnh', resetProductImagePreview) : nothing}
   </div>`
 
 /** `look`: further classes of the input. */

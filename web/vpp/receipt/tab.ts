@@ -1,5 +1,6 @@
 // What has been handed out to the person, or to the department for which he signs: to confirm.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { ask } from '#components/dialog'
 import { whenPageReturns } from '#utils/lists/coming-back'
 import { me } from '#utils/me'
@@ -96,13 +97,10 @@ const card = (order: SupplyOrder) => {
     </div>
     <div>${whole ? department : sessionName || '-'} · ${countPieces(order)} SP</div>
     <div class="k-bar mt-auto">
-      <button type="button" class="btn btn-outline-secondary" @click=${() => viewOrder(id)}>👁 Chi tiết</button>
-      ${downloadOrderButton(order)}
+      ${button('👁 Chi tiết', () => viewOrder(id))} ${downloadOrderButton(order)}
       ${
         me.writes
-          ? html`<button type="button" class="btn btn-primary k-push" @click=${() => confirmReceive(id, deliveryType)}>
-              ✓ Xác nhận
-            </button>`
+          ? button('✓ Xác nhận', () => confirmReceive(id, deliveryType), { look: 'btn btn-primary k-push' })
           : nothing
       }
     </div>

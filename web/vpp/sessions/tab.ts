@@ -1,5 +1,6 @@
 // The tab of the ordering sessions.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { table } from '#components/tables/plain-table'
 import { failure, skeleton } from '#components/screens'
 import { tiles } from '#components/tables/tiles'
@@ -23,13 +24,7 @@ export function view() {
       { label: '📅 Tổng số đợt', value: allSessions.length, decimals: 0 },
     ])}
     <div class="k-bar mb-2">
-      ${
-        me.writes
-          ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openSessionModal()}>
-              + Tạo đợt đăng ký
-            </button>`
-          : nothing
-      }
+      ${me.writes ? button('+ Tạo đợt đăng ký', () => openSessionModal(), { look: 'btn btn-primary k-push' }) : nothing}
     </div>
     <div class="card">
       ${table({

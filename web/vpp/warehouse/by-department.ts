@@ -1,6 +1,7 @@
 // The warehouse hands all orders of a department to one representative, in one step.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { type Dialog, openDialog } from '#components/dialog'
@@ -199,13 +200,7 @@ const card = (group: DepartmentGroup) => {
         👁 Chi tiết
       </button>
       ${busyButton('🖨 In phiếu', () => printDeptSlip(department), { look: 'btn btn-outline-secondary', busy: 'Đang in…' })}
-      ${
-        me.writes
-          ? html`<button type="button" class="btn btn-primary" @click=${() => issueToDept(department)}>
-              📤 Phát cho ĐV
-            </button>`
-          : nothing
-      }
+      ${me.writes ? button('📤 Phát cho ĐV', () => issueToDept(department), { look: 'btn btn-primary' }) : nothing}
     </div>
     ${isOpen ? details(group) : nothing}
   </section>`

@@ -1,6 +1,7 @@
 // What the buyer gets for a session: every product of its approved orders, with a mark and a note for each.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { ask } from '#components/dialog'
@@ -229,13 +230,7 @@ export function view() {
       ${
         chosen
           ? html`${busyButton('↻ Tải lại', () => loadPurchaseList(), { look: 'btn btn-outline-secondary k-push', busy: 'Đang tải…' })}
-            ${
-              me.writes
-                ? html`<button type="button" class="btn btn-outline-secondary" @click=${markAllPurchased}>
-                    ✓ Đánh dấu tất cả đã mua
-                  </button>`
-                : nothing
-            }
+            ${me.writes ? button('✓ Đánh dấu tất cả đã mua', markAllPurchased) : nothing}
             ${busyButton('⬇️ Xuất Excel', exportPurchaseListExcel, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}`
           : nothing
       }

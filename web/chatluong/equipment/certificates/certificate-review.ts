@@ -285,14 +285,12 @@ function crossCheck({ rows }: Review, row: ImportRow) {
 /** Devices that it may be, and the way to one that the register lacks. */
 const offers = ({ choose, create }: Review, { idCode }: ReadCertificate, at: number) =>
   html`${nearDevices(idCode, equipment).map(({ device, away }) =>
-      button(html`↪ Có phải ${device.code}?`, () => choose(at, device.id), {
-        look: 'btn btn-sm btn-outline-secondary me-1 mt-1',
-        title: `Mã trên giấy ${idCode} gần giống mã thiết bị này (lệch ${away} ký tự) — kiểm lại rồi bấm để gán`,
-      }),
-    )}
-    <button type="button" class="btn btn-sm btn-outline-primary mt-1" @click=${() => create(at)}>
-      ＋ Tạo thiết bị
-    </button>`
+    button(html`↪ Có phải ${device.code}?`, () => choose(at, device.id), {
+      look: 'btn btn-sm btn-outline-secondary me-1 mt-1',
+      title: `Mã trên giấy ${idCode} gần giống mã thiết bị này (lệch ${away} ký tự) — kiểm lại rồi bấm để gán`,
+    }),
+  )}
+  ${button('＋ Tạo thiết bị', () => create(at), { look: 'btn btn-sm btn-outline-primary mt-1' })}`
 
 function state(row: ImportRow) {
   const { applied, recorded, copyOf } = row

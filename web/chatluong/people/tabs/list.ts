@@ -53,12 +53,8 @@ const row = (person: Person) => {
       </div>
     </td>
     <td>
-      <button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => QlclHR.openProfile(person.id)}>
-        📂 Mở hồ sơ
-      </button>
-      <button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => QlclHR.printPL1(person.id)}>
-        🖨 PL1
-      </button>
+      ${button('📂 Mở hồ sơ', () => QlclHR.openProfile(person.id), { look: 'btn btn-sm btn-outline-secondary' })}
+      ${button('🖨 PL1', () => QlclHR.printPL1(person.id), { look: 'btn btn-sm btn-outline-secondary' })}
     </td>
   </tr>`
 }

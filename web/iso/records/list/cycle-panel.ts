@@ -41,9 +41,7 @@ function state({ tre, chuaToiHan, records }: CycleRow) {
   const [first] = records
   const text = `Đã có ${records.length} hồ sơ`
   return records.length === 1
-    ? html`<button type="button" class="btn btn-link" @click=${() => openRecordDetail(first!.id)}>
-        ✓ ${first!.recordCode}
-      </button>`
+    ? button(html`✓ ${first!.recordCode}`, () => openRecordDetail(first!.id), { look: 'btn btn-link' })
     : html`<span class="k-st ok">${text}</span>`
 }
 

@@ -1,5 +1,6 @@
 // "Nhận phân & tồn kho": each team's balance, and the vouchers behind it.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { empty } from '#components/screens'
 import { type PlainColumn, table } from '#components/tables/plain-table'
 import { unroll } from '#components/tables/unroll'
@@ -105,11 +106,7 @@ export function view() {
     )
     .sort((a, b) => (a.ngay < b.ngay ? 1 : -1))
   return html`<div class="k-bar">
-      ${
-        mayEnterReceipts()
-          ? html`<button type="button" class="btn btn-primary k-push" @click=${moNhap}>+ Nhập phiếu</button>`
-          : nothing
-      }
+      ${mayEnterReceipts() ? button('+ Nhập phiếu', moNhap, { look: 'btn btn-primary k-push' }) : nothing}
     </div>
     ${balances(teams)}
     ${

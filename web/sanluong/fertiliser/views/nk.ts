@@ -1,5 +1,6 @@
 // "Nhật ký bón": every application that was recorded, with its evidence.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { type PlainColumn, table } from '#components/tables/plain-table'
@@ -79,11 +80,7 @@ export function view() {
   const total = rows.reduce((sum, { dtBon }) => sum + (Number(dtBon) || 0), 0)
   return html`<div class="k-bar align-items-center">
       <b>${showNumber(rows.length)} dòng · ${showHectares(total)} ha lượt bón</b>
-      ${
-        mayWriteSomeLot()
-          ? html`<button type="button" class="btn btn-primary k-push" @click=${() => moNK()}>📝 Ghi nhật ký</button>`
-          : nothing
-      }
+      ${mayWriteSomeLot() ? button('📝 Ghi nhật ký', () => moNK(), { look: 'btn btn-primary k-push' }) : nothing}
     </div>
     ${
       rows.length

@@ -57,9 +57,7 @@ function panel() {
 const byCompartment = () =>
   html`<div class="alert alert-info py-2 m-0">
     Số bành và lô của từng ngăn nhập ở bước Gia Công &amp; Sấy.
-    <button type="button" class="btn btn-link p-0 align-baseline" @click=${openBalance}>
-      Mở Bành &amp; đóng lô theo Ngăn
-    </button>
+    ${button('Mở Bành & đóng lô theo Ngăn', openBalance, { look: 'btn btn-link p-0 align-baseline' })}
   </div>`
 
 export function view() {
