@@ -46,7 +46,7 @@ export const page = {
   selectedLot: undefined as Lot | undefined,
   pendingLotData: undefined as Lot | undefined,
   /** The start point chosen instead of the position. */
-  _diemDi: undefined as { ten: string; lat: number; lng: number } | undefined,
+  chosenStart: undefined as { ten: string; lat: number; lng: number } | undefined,
   currentPopup: undefined as Popup | undefined,
   destinationMarker: undefined as Marker | undefined,
   customDestMarker: undefined as Marker | undefined,

@@ -1,4 +1,4 @@
-// Large collections that pages follow past the SDK. Apart from the catalogs, which every page has among its first scripts.
+// Large collections whose changes pages ask the server for themselves, without the SDK's listeners. Apart from the catalogs, which every page has among its first scripts.
 
 /** Held as a whole, with a copy on the device (`utils/lists/kept-collection`): the server notes their changes, too. */
 export const followedNames = [

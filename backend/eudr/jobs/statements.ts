@@ -19,12 +19,12 @@ import { TOLL_PARTNERS } from '#records/toll'
 import { addDays, dayOf, today } from '#utils/dates'
 import { daily, onWrite } from '#backend/jobs/index'
 
-/** By name: what comes into the contract later is another statement's. */
+/** Notes which containers the statement covers: what comes into the contract later is another statement's. */
 function keepContainers({ documents }: Backend, id: string, statement: Omit<Statement, 'id'>) {
   const all = documents.list(CONTAINERS).map(({ id: own, data }) => ({ ...data, id: own }))
   const order = statement.orderId && documents.get<Order>(`${ORDERS}/${statement.orderId}`)
   const ofOthers = new Set(documents.list(STATEMENTS).flatMap(({ data }) => (data.diId ? [data.diId] : [])))
-  // Some were packed after the filing.
+  // Some were packed after the filing, within a month.
   const last = addDays(dayOf(statement.submittedAt ?? statement.createdAt) || today(), 31)
   const found = containersOf(statement, all, (order && order.containerIds) || []).filter(
     ({ containerCode, diId, date = '' }) =>
@@ -33,28 +33,31 @@ function keepContainers({ documents }: Backend, id: string, statement: Omit<Stat
   documents.update(`${STATEMENTS}/${id}`, { containerIds: found.map((one) => one.id) })
 }
 
-type Find = Parameters<Parameters<typeof withPlotsOfNow>[1]>[0]
+type FindPlot = Parameters<Parameters<typeof withPlotsOfNow>[1]>[0]
 
 const keepPlots = (
   { documents }: Backend,
   id: string,
   { plotCodes = [], tollPartnerId }: Omit<Statement, 'id'>,
-  find: Find,
+  findPlot: FindPlot,
 ) =>
   documents.commit(
-    plotsToKeep(plotCodes, tollPartnerId, find).map(([at, data]) => ({ set: `${filedPlots(id)}/${at}`, data })),
+    plotsToKeep(plotCodes, tollPartnerId, findPlot).map(([plotId, data]) => ({
+      set: `${filedPlots(id)}/${plotId}`,
+      data,
+    })),
   )
 
-/** Buyers go by the risk, and by what the goods are: as plots, lots, contract and settings say, whatever the page has sent. */
-function keepFacts({ documents }: Backend, id: string, statement: Omit<Statement, 'id'>, find: Find) {
+/** Risk and goods, which buyers go by, are reckoned from plots, lots, contract and settings: not taken from the page. */
+function keepRiskAndGoods({ documents }: Backend, id: string, statement: Omit<Statement, 'id'>, findPlot: FindPlot) {
   const { plotCodes = [], tollPartnerId, diId, orderId, operatorName } = statement
-  if (!diId) return // of before there were assessments
+  if (!diId) return // from before statements were assessed
   const packed = documents
     .list(CONTAINERS, { where: [['diId', '==', diId]] })
     .flatMap(({ data }) => (data.containerCode ? data : []))
   const lotById = (lot: string) => ({ ...documents.get<FinishedLot>(`${FINISHED_LOTS}/${lot}`), id: lot })
   const plotOf = (code: string) => {
-    const pieces = find(code, tollPartnerId)
+    const pieces = findPlot(code, tollPartnerId)
     return pieces?.[0] && { ...pieces[0], outlines: pieces.flatMap(({ geometry }) => geometry ?? []) }
   }
   const { geoLocation, ...risk } = assessPlots(plotCodes, plotOf, declaredPlots(packed, lotById).silent.length)
@@ -64,7 +67,7 @@ function keepFacts({ documents }: Backend, id: string, statement: Omit<Statement
   const order = readOne(documents, ORDERS, orderId)
   const operator = operatorOf(isOwn ? null : documents.get<EudrOperator>(`${APP_SETTINGS}/${EUDR_SETTINGS}`))
   const countries = plotCodes.flatMap((code) => {
-    const [plot] = find(code, tollPartnerId) ?? []
+    const [plot] = findPlot(code, tollPartnerId) ?? []
     if (!plot) return []
     return readOne(documents, TOLL_PARTNERS, plot.tollPartnerId)?.country || operator.country
   })
@@ -83,7 +86,11 @@ function keepFacts({ documents }: Backend, id: string, statement: Omit<Statement
 }
 
 /** Buyers of what has left go on reading the gardens of a statement that is withdrawn. */
-function leavePlots({ documents }: Backend, id: string, { containerIds = [], plotCodes = [] }: Omit<Statement, 'id'>) {
+function leavePlotsToBuyers(
+  { documents }: Backend,
+  id: string,
+  { containerIds = [], plotCodes = [] }: Omit<Statement, 'id'>,
+) {
   const plots = documents.list(filedPlots(id))
   for (const container of plots.length ? containerIds : []) {
     const kept = departureOf(documents, container)
@@ -97,19 +104,19 @@ onWrite(STATEMENTS, ({ backend, id, before, after }) => {
   if (after && isFiled(after) && !(before && isFiled(before))) {
     // Filed a second time, it speaks of what is there now.
     keepContainers(backend, id, { ...after, containerIds: undefined })
-    return withPlotsOfNow(backend.documents, (find) => {
-      keepPlots(backend, id, after, find)
-      keepFacts(backend, id, after, find)
+    return withPlotsOfNow(backend.documents, (findPlot) => {
+      keepPlots(backend, id, after, findPlot)
+      keepRiskAndGoods(backend, id, after, findPlot)
     })
   }
   if (before && isFiled(before) && !(after && isFiled(after) && !('deletedAt' in after && after.deletedAt)))
-    leavePlots(backend, id, before)
+    leavePlotsToBuyers(backend, id, before)
   if (after) return
   const { documents } = backend
   documents.commit(documents.list(filedPlots(id)).map((plot) => ({ delete: `${filedPlots(id)}/${plot.id}` })))
 })
 
-function forget({ documents }: Backend, container: string) {
+function forgetDeparture({ documents }: Backend, container: string) {
   const kept = [departures(container), shippedPlots(container)]
   documents.commit(kept.flatMap((name) => documents.list(name).map(({ id }) => ({ delete: `${name}/${id}` }))))
 }
@@ -122,14 +129,14 @@ async function keepDeparture(backend: Backend, container: string) {
   if (!departure || !now || !hasLeft(now)) return
   documents.commit([
     { set: `${departures(container)}/kept`, data: departure },
-    ...plots.map(([at, data]) => ({ set: `${shippedPlots(container)}/${at}`, data })),
+    ...plots.map(([plotId, data]) => ({ set: `${shippedPlots(container)}/${plotId}`, data })),
   ])
 }
 
 onWrite(CONTAINERS, ({ backend, id, before, after }) => {
   const [was, is] = [before, after].map((one) => !!one && hasLeft(one))
   if (was === is) return undefined
-  return is ? keepDeparture(backend, id) : forget(backend, id)
+  return is ? keepDeparture(backend, id) : forgetDeparture(backend, id)
 })
 
 /** What was filed before statements kept containers and plots of their own: from now on theirs stay, too. */
@@ -145,7 +152,7 @@ daily('filedPlots', '03:40', (backend) => {
     if (!isFiled(data)) continue
     if (!data.containerIds) keepContainers(backend, id, data)
     if (data.plotCodes?.length && !documents.count(filedPlots(id), { limit: 1 }))
-      withPlotsOfNow(documents, (find) => keepPlots(backend, id, data, find))
+      withPlotsOfNow(documents, (findPlot) => keepPlots(backend, id, data, findPlot))
   }
 })
 

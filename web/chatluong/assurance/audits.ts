@@ -148,12 +148,12 @@ const closeAudit = () => auditRegister.dong()
 
 async function saveAudit(silent = false) {
   if (!(await auditRegister.luu(silent))) return false
-  await _adDongBoMa()
+  await renewCodesOnSheets()
   return true
 }
 
 /** Sheets print the code of their finding. */
-async function _adDongBoMa() {
+async function renewCodesOnSheets() {
   const round = auditRegister.row
   let changed = false
   for (const { id, ma, ...finding } of round?.phatHien ?? []) {
@@ -169,7 +169,7 @@ async function _adDongBoMa() {
   if (changed) showToast('Đã cập nhật mã phát hiện trên phiếu đã lập', 'info')
 }
 
-function _adSet(field: string, value: unknown) {
+function setField(field: string, value: unknown) {
   const round = auditRegister.row
   if (!round || !mayEdit()) return redraw()
   auditRegister.dat(field, value)
@@ -192,7 +192,7 @@ function _adSet(field: string, value: unknown) {
 
 // ---- findings
 
-function _adThemPH() {
+function addFinding() {
   const round = auditRegister.row
   if (!round || !mayEdit()) return
   const mucDo = round.phatHien.at(-1)?.mucDo ?? 'kn'
@@ -200,7 +200,7 @@ function _adThemPH() {
   auditRegister.dat('phatHien', [...round.phatHien, { id: newCode(), ma, mucDo, dieuKhoan: '', boPhan: '', moTa: '' }])
 }
 
-function _adSetPH(at: number, field: keyof Finding, value: string) {
+function setFinding(at: number, field: keyof Finding, value: string) {
   const { phatHien = [] } = auditRegister.row ?? {}
   const finding = phatHien[at]
   if (!finding || !mayEdit()) return redraw()
@@ -213,7 +213,7 @@ function _adSetPH(at: number, field: keyof Finding, value: string) {
   )
 }
 
-async function _adXoaPH(at: number) {
+async function removeFinding(at: number) {
   const round = auditRegister.row
   const finding = round?.phatHien[at]
   if (!round || !finding || !mayEdit()) return
@@ -228,7 +228,7 @@ async function _adXoaPH(at: number) {
 }
 
 /** A sheet of the kind that the finding's level calls for. */
-async function _adTaoHDKP(at: number) {
+async function raiseCorrection(at: number) {
   const round = auditRegister.row
   const { id: findingId } = round?.phatHien[at] ?? {}
   const finding = () => round?.phatHien.find(({ id }) => id === findingId)
@@ -279,11 +279,11 @@ const operations = {
   closeAudit,
   saveAudit,
   printAudit,
-  _adSet,
-  _adThemPH,
-  _adSetPH,
-  _adXoaPH,
-  _adTaoHDKP,
+  _adSet: setField,
+  _adThemPH: addFinding,
+  _adSetPH: setFinding,
+  _adXoaPH: removeFinding,
+  _adTaoHDKP: raiseCorrection,
 }
 offerAssurance(operations)
 type Operations = typeof operations

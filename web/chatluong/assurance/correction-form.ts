@@ -103,7 +103,7 @@ function sourceFields({ kind, row }: OpenSheet, disabled: boolean) {
         byHand.map((key) => ({ value: `src:${key}`, label: CAR_NGUON[key] ?? key })),
         chosen,
       )}`,
-      _carDoiDot,
+      chooseRound,
       { look: 'col-md-6', disabled },
     )}
     <div class="col-md-6">
@@ -131,7 +131,7 @@ function findingChoice(kind: CorrectionKind, row: CorrectiveAction, disabled: bo
     class="form-select"
     id="${prefixes[kind]}PhatHien"
     ?disabled=${disabled || !free.length}
-    @change=${({ target }: Event) => _carChonPhatHien((target as HTMLSelectElement).value)}
+    @change=${({ target }: Event) => chooseFinding((target as HTMLSelectElement).value)}
   >
     ${choices(offered, row.findingId ?? '', free.length ? '— tự nhập —' : none)}
   </select>`
@@ -145,7 +145,7 @@ function change(fields: Partial<CorrectiveAction>) {
 }
 
 /** A round brings a number of its year and its lead auditor along; both go again with a round that was chosen by mistake. */
-function _carDoiDot(choice: string) {
+function chooseRound(choice: string) {
   if (!open) return
   const { kind, row, before } = open
   const [, from, key = ''] = /^(dot|src):(.*)$/.exec(choice) ?? []
@@ -169,7 +169,7 @@ function _carDoiDot(choice: string) {
   })
 }
 
-function _carChonPhatHien(findingId: string) {
+function chooseFinding(findingId: string) {
   if (!open) return
   const round = roundOf(open.row)
   const finding = round?.phatHien.find(({ id }) => id === findingId)

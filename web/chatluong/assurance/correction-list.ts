@@ -59,7 +59,7 @@ function view() {
             type="button"
             class=${key === book ? 'btn btn-primary' : 'btn btn-outline-secondary'}
             aria-pressed=${key === book}
-            @click=${() => _setCarSo(key)}
+            @click=${() => showBook(key)}
           >
             ${label}
           </button>`,
@@ -113,13 +113,13 @@ function view() {
 export const renderCARTab = () => show('carPane', view)
 
 /** The book that is shown. */
-function _setCarSo(kind: CorrectionKind) {
+function showBook(kind: CorrectionKind) {
   book = kind
   year = ''
   redraw()
 }
 
-const operations = { renderCARTab, _setCarSo, printSoCar }
+const operations = { renderCARTab, _setCarSo: showBook, printSoCar }
 offerAssurance(operations)
 type Operations = typeof operations
 declare module './assurance-module' {

@@ -19,7 +19,7 @@ import { PRINT_STYLES } from '#utils/papers/printed-sheets'
 import { leadOf } from './audits'
 import { audits, corrections } from './assurance-books'
 
-const _carCssIn = (page = 'portrait; margin: 15mm') => `
+const printStyle = (page = 'portrait; margin: 15mm') => `
   @page { size: A4 ${page}; } ${PRINT_STYLES}
   body { margin: 0; padding: 0 1px; font: 13pt/1.5 'Times New Roman', serif; }
   h1 { margin: 4mm 0 0; font-size: 14pt; text-align: center; text-transform: uppercase; }
@@ -40,7 +40,7 @@ const _carCssIn = (page = 'portrait; margin: 15mm') => `
   @media screen { body { padding: 10mm; } }
   hr { margin: 3mm 0 0; border: 0; border-top: 1px solid #000; }`
 
-function _carXem(
+function previewSheet(
   title: string,
   form: string,
   body: unknown,
@@ -48,13 +48,14 @@ function _carXem(
 ) {
   const content = html`${unsafeHTML(formCodeMarkup(form, 'font-size:11pt', signedOn))}${body}`
   showReportPreview(
-    `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${_carCssIn(page)}</style></head><body>${markupOf(content)}</body></html>`,
+    `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${printStyle(page)}</style></head><body>${markupOf(content)}</body></html>`,
   )
 }
 
 const byNumber = (a: CorrectiveAction, b: CorrectiveAction) =>
   a.carCode < b.carCode ? -1 : Number(a.carCode > b.carCode)
-const _carLoc = (kind: CorrectionKind) => corrections.rows.filter((one) => correctionKind(one) === kind).sort(byNumber)
+const correctionsOf = (kind: CorrectionKind) =>
+  corrections.rows.filter((one) => correctionKind(one) === kind).sort(byNumber)
 const measures = ({ bienPhap, actionsText }: CorrectiveAction) => bienPhap || actionsText
 const finished = ({ ngayHoanThanh, boaReportDate }: CorrectiveAction) => showDay(ngayHoanThanh || boaReportDate)
 const number = { label: 'Số phiếu', show: ({ carCode }: CorrectiveAction) => carCode, centred: true, whole: true }
@@ -71,14 +72,14 @@ export async function printFix(id: string) {
   const { carCode, auditRoundId, boPhan, createdDate } = sheet
   const round = audits.byId(auditRoundId)
   await knowPeople(round?.truongDoan)
-  const rows = auditRoundId ? _carLoc('suachua').filter((one) => one.auditRoundId === auditRoundId) : [sheet]
+  const rows = auditRoundId ? correctionsOf('suachua').filter((one) => one.auditRoundId === auditRoundId) : [sheet]
   const done = (one: CorrectiveAction) =>
     html`${one.ketQuaThucHien}${
       one.nguoiThucHien
         ? html`<div><i>${[one.nguoiThucHien, finished(one)].filter(Boolean).join(' — ')}</i></div>`
         : nothing
     }`
-  _carXem(
+  previewSheet(
     carCode || 'Phiếu sửa chữa',
     'QA-SUACHUA',
     html`<h1>PHIẾU SỬA CHỮA</h1>
@@ -123,7 +124,7 @@ export async function printFix(id: string) {
 export async function printSoCar(kind: string) {
   await readAgain()
   const repairs = kind === 'suachua'
-  const rows = _carLoc(repairs ? 'suachua' : 'yhk')
+  const rows = correctionsOf(repairs ? 'suachua' : 'yhk')
   const columns: PrintColumn<CorrectiveAction>[] = repairs
     ? [
         number,
@@ -139,7 +140,7 @@ export async function printSoCar(kind: string) {
         { label: 'Tình trạng', show: ({ status }) => CAR_TRANGTHAI[status || 'open']?.[0], centred: true },
       ]
   const { book } = CAR_LOAI[repairs ? 'suachua' : 'yhk']
-  _carXem(
+  previewSheet(
     book,
     repairs ? 'QA-SOSUACHUA' : 'QA-SOYHK',
     html`<h1>${book}</h1>
@@ -159,7 +160,7 @@ export async function printCAR(id: string) {
     html`<div class="signs">
       ${all.map(([role, name]) => html`<div><b>${role}</b><i>(ký, ghi rõ họ tên)</i>${name}</div>`)}
     </div>`
-  _carXem(
+  previewSheet(
     sheet.carCode,
     'QA-YHK',
     html`<h1>Phiếu yêu cầu hành động khắc phục</h1>

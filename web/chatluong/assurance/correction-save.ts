@@ -142,7 +142,7 @@ async function save(sheet: OpenSheet, silent: boolean) {
     showToast(`Lỗi: ${reason}`, 'error')
     return false
   }
-  if (!locked) await _carGanNguocVaoDot(sheet.before, before?.auditRoundId)
+  if (!locked) await linkToFinding(sheet.before, before?.auditRoundId)
   redraw()
   if (silent) return true
   showToast(`Đã lưu ${CAR_LOAI[kind].label.toLowerCase()}${note}`, 'success')
@@ -151,7 +151,7 @@ async function save(sheet: OpenSheet, silent: boolean) {
 }
 
 /** The finding names its sheet. What fails here is found again by the sheet's own fields. */
-async function _carGanNguocVaoDot(sheet: CorrectiveAction & { id: string }, former?: string) {
+async function linkToFinding(sheet: CorrectiveAction & { id: string }, former?: string) {
   try {
     if (former && former !== sheet.auditRoundId) await link(former, sheet.id)
     const round = roundOf(sheet)

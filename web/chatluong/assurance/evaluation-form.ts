@@ -193,7 +193,7 @@ function body() {
       </table>
     </div>
     <div class="k-bar align-items-center">
-      ${fixed ? nothing : button('+ Thêm dòng', _addEvalRow)}
+      ${fixed ? nothing : button('+ Thêm dòng', addRow)}
       <span class="k-push"
         >Đạt <span id="evPassCount">${passed}/${judged.length}</span> ·
         <b id="evOverall" class=${judged.length ? (passed === judged.length ? 'text-success' : 'text-danger') : ''}
@@ -252,7 +252,7 @@ function resultRow(row: TypedRow, judged: EvaluationRow, at: number, disabled: b
               type="button"
               class="btn btn-link text-danger"
               aria-label="Bỏ dòng ${at + 1}"
-              @click=${() => _removeEvalRow(at)}
+              @click=${() => removeRow(at)}
             >
               ✕
             </button>`
@@ -261,12 +261,12 @@ function resultRow(row: TypedRow, judged: EvaluationRow, at: number, disabled: b
   </tr>`
 }
 
-function _addEvalRow() {
+function addRow() {
   draft!.rows.push(emptyRow())
   dialog!.changed = true
   redraw()
 }
-function _removeEvalRow(at: number) {
+function removeRow(at: number) {
   draft!.rows.splice(at, 1)
   dialog!.changed = true
   redraw()
@@ -345,7 +345,15 @@ async function unsignEval() {
   }
 }
 
-const operations = { openEval, closeEval, saveEval, signEval, unsignEval, _addEvalRow, _removeEvalRow }
+const operations = {
+  openEval,
+  closeEval,
+  saveEval,
+  signEval,
+  unsignEval,
+  _addEvalRow: addRow,
+  _removeEvalRow: removeRow,
+}
 offerAssurance(operations)
 type Operations = typeof operations
 declare module './assurance-module' {

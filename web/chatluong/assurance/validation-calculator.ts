@@ -51,7 +51,7 @@ export function openMVCalc(key: string) {
     ? { dan: stored.dan, hang: [...stored.hang], nLap: stored.nLap, gh: { ...stored.gioiHan }, u: { ...stored.u } }
     : { dan: '', hang: [...known], nLap: REPLICATES, gh: {}, u: {} }
   result = undefined
-  if (stored) _mvcTinh(true)
+  if (stored) calculate(true)
   dialog = openDialog({
     id: 'qaMVCalcModal',
     size: 'xl',
@@ -60,7 +60,7 @@ export function openMVCalc(key: string) {
     save: {
       label: 'Áp vào bảng',
       disabled: () => !result?.kq.some(isReckoned),
-      run: _mvcAp,
+      run: takeIntoVersion,
     },
     closed: () => (dialog = result = indicator = undefined),
   })
@@ -70,7 +70,7 @@ const closeMVCalc = () => dialog?.close()
 /** Results that are shown follow the fields. */
 function change(part: Partial<Experiment>) {
   Object.assign(input, part)
-  if (result) _mvcTinh(true)
+  if (result) calculate(true)
   else redraw()
 }
 
@@ -159,11 +159,11 @@ function body() {
       Độ chệch d = giá trị ấn định − kết quả PTN (cùng quy ước tệp Excel 2023); độ chệch % = d / giá trị ấn định × 100.
       Thiếu ô nào ⇒ không tính U cho hạng đó.
     </p>
-    ${busyButton('Tính', () => _mvcTinh(), { look: 'btn btn-outline-primary' })}
+    ${busyButton('Tính', () => calculate(), { look: 'btn btn-outline-primary' })}
     ${result ? precisionResults(result) : nothing}`
 }
 
-function _mvcTinh(silent = false) {
+function calculate(silent = false) {
   const pasted = !!input.dan.trim()
   result = pasted ? { ...computeExperiment(input), of: { ...input } } : undefined
   if (silent) return redraw()
@@ -173,7 +173,7 @@ function _mvcTinh(silent = false) {
 }
 
 /** Takes the figures into the open version, which its own save stores. */
-function _mvcAp() {
+function takeIntoVersion() {
   const draft = openDraft()
   if (!result || !indicator || !draft) return false
   const { kq, of } = result
@@ -202,7 +202,7 @@ function _mvcAp() {
   return true
 }
 
-const operations = { openMVCalc, closeMVCalc, _mvcTinh, _mvcAp }
+const operations = { openMVCalc, closeMVCalc, _mvcTinh: calculate, _mvcAp: takeIntoVersion }
 offerAssurance(operations)
 type Operations = typeof operations
 declare module './assurance-module' {

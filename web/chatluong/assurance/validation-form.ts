@@ -213,18 +213,18 @@ function dossier({ ma, ten }: (typeof MV_HOSO)[number]) {
             class="btn btn-link text-danger p-0"
             title="Xóa tệp"
             aria-label="Xóa tệp ${name}"
-            @click=${() => _mvXoaTep(ma, at)}
+            @click=${() => deleteFile(ma, at)}
           >
             ×
           </button>
         </div>`,
     )}
     ${files.length ? nothing : html`<div class="text-secondary">chưa có tệp</div>`}
-    ${busyButton('📎 Thêm tệp', () => _mvTaiTep(ma), { look: 'btn btn-sm btn-outline-secondary', busy: 'Đang tải tệp…' })}
+    ${busyButton('📎 Thêm tệp', () => uploadFile(ma), { look: 'btn btn-sm btn-outline-secondary', busy: 'Đang tải tệp…' })}
   </div>`
 }
 
-async function _mvTaiTep(code: string) {
+async function uploadFile(code: string) {
   const version = draft
   if (!version || !isNamed(version)) return
   // Chosen first: after a slow save the browser would no longer open the choice.
@@ -248,7 +248,7 @@ async function _mvTaiTep(code: string) {
   if (await saveMVDraft(true)) showToast('Đã tải tệp lên', 'success')
 }
 
-async function _mvXoaTep(code: string, at: number) {
+async function deleteFile(code: string, at: number) {
   const entry = draft?.tepHoSo?.[code]?.[at]
   if (!entry || !(await ask({ title: 'Xóa tệp này khỏi hồ sơ?', text: entry.ten, yes: 'Xóa', danger: true }))) return
   draft!.tepHoSo = { ...draft!.tepHoSo, [code]: draft!.tepHoSo![code]!.filter((one) => one !== entry) }
@@ -359,7 +359,14 @@ Bản đang active sẽ chuyển sang "Đã thay thế" (superseded). Các R, U 
   void QlclBuoc.moLoai('mv', entry)
 }
 
-const operations = { openCreateMV, closeCreateMV, saveMVDraft, activateMV, _mvTaiTep, _mvXoaTep }
+const operations = {
+  openCreateMV,
+  closeCreateMV,
+  saveMVDraft,
+  activateMV,
+  _mvTaiTep: uploadFile,
+  _mvXoaTep: deleteFile,
+}
 offerAssurance(operations)
 type Operations = typeof operations
 declare module './assurance-module' {

@@ -50,23 +50,23 @@ async function downloadBackup(purpose = 'Sao lưu trên trang Kiểm nghiệm') 
 
 // ---- reading back
 
-let _restoreBackupData: (Backup & { _fileName: string; _fileSize: number }) | null = null
+let chosenBackup: (Backup & { _fileName: string; _fileSize: number }) | null = null
 
-async function _onRestoreFileSelected({ target }: Event) {
+async function readChosenFile({ target }: Event) {
   const input = target as HTMLInputElement
   const file = input.files?.[0]
   if (!file) return
   const text = file.text()
   input.value = ''
   try {
-    _restoreBackupData = { ...readBackup(await text), _fileName: file.name, _fileSize: file.size }
+    chosenBackup = { ...readBackup(await text), _fileName: file.name, _fileSize: file.size }
   } catch (error) {
-    _restoreBackupData = null
+    chosenBackup = null
     const unread = error instanceof DOMException
     showToast(unread ? 'Không đọc được file' : `File backup không hợp lệ: ${(error as Error).message}`, 'error')
     return
   }
-  _openRestoreModal()
+  openRestoreDialog()
 }
 
 /** Records of the present list that a backup does not have. */
@@ -136,8 +136,8 @@ const difference = (by: number) =>
       ? html`<span class="text-danger">(${by})</span>`
       : ''
 
-function _openRestoreModal() {
-  const backup = _restoreBackupData
+function openRestoreDialog() {
+  const backup = chosenBackup
   if (!backup) return
   const { _meta: meta, _fileName, _fileSize } = backup
   let hardDelete = false
@@ -272,16 +272,15 @@ export const backupCard = () =>
             ${busyButton('💾 Sao lưu ra file', () => downloadBackup(), { look: 'btn btn-outline-secondary', busy: 'Đang sao lưu…' })}
             <label class="btn btn-outline-secondary">
               ♻️ Khôi phục từ file…
-              <input
-                type="file"
-                class="visually-hidden"
-                accept=".json,application/json"
-                @change=${_onRestoreFileSelected}
-              />
+              <input type="file" class="visually-hidden" accept=".json,application/json" @change=${readChosenFile} />
             </label>
           </span>
         </div>
       </section>`
     : nothing
 
-publish({ _onRestoreFileSelected, _openRestoreModal, _restoreCollection: restoreCollection })
+publish({
+  _onRestoreFileSelected: readChosenFile,
+  _openRestoreModal: openRestoreDialog,
+  _restoreCollection: restoreCollection,
+})

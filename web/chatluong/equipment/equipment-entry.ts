@@ -109,7 +109,7 @@ export function batchesOf(device: LabDevice, kind: DeviceRecordKind, records: re
 }
 
 /** "BT-05/02/2026": the second maintenance of the year. '' where the device has no number or the month is not planned. */
-function _tbSoPhieuBT(device: LabDevice, month: string) {
+function maintenanceSheetNumber(device: LabDevice, month: string) {
   const [year = '', number = ''] = month.split('-')
   const at = workInYear(device, +year).baotri?.thang.indexOf(+number) ?? -1
   const own = device.maintNo?.trim()
@@ -121,6 +121,6 @@ export function chooseBatch(entry: Entry, device: LabDevice, kind: DeviceRecordK
   if (!dot) return
   // Done before its month, it was done today at the latest.
   if (!entry.ngay.startsWith(dot)) entry.ngay = today.slice(0, 7) <= dot ? today : `${dot}-01`
-  if (kind === 'baotri') entry.soGiay ||= _tbSoPhieuBT(device, dot)
+  if (kind === 'baotri') entry.soGiay ||= maintenanceSheetNumber(device, dot)
   suggestDue(entry, device, kind)
 }

@@ -61,7 +61,7 @@ export function daysLeft(due: string | undefined, now = rightNow()) {
 
 // ---- the cells
 
-function _tbNhanU(device: LabDevice) {
+function uncertaintyLine(device: LabDevice) {
   if (!hasBasis(device)) return nothing
   const conformity = deviceConformity(device)
   const { uValue, reqValue, unit } = device
@@ -70,7 +70,7 @@ function _tbNhanU(device: LabDevice) {
   </div>`
 }
 
-function _tbNhanChiTieu(device: LabDevice) {
+function indicatorBadges(device: LabDevice) {
   const names = indicatorsOfDevice(device).map(({ ten }) => ten)
   if (!names.length) return html`<span class="text-secondary">chưa gán</span>`
   const more = names.length - 3
@@ -96,8 +96,10 @@ function row({ e: device, con }: { e: LabDevice; con: boolean }) {
       ${con ? '↳ ' : nothing}${name}${soft(location)}
     </td>
     <td class="${atDesk} k-wrap" style="min-width:6.5rem">${brand}${soft(model)}</td>
-    <td class="${atDesk} k-wrap" style="min-width:12rem">${range || '—'}${soft(resolution)}${_tbNhanU(device)}</td>
-    <td class="${atDesk} k-wrap" style="min-width:8rem">${_tbNhanChiTieu(device)}</td>
+    <td class="${atDesk} k-wrap" style="min-width:12rem">
+      ${range || '—'}${soft(resolution)}${uncertaintyLine(device)}
+    </td>
+    <td class="${atDesk} k-wrap" style="min-width:8rem">${indicatorBadges(device)}</td>
     <td class=${atDesk}>${cycleMonths ? `${cycleMonths} tháng` : '—'}</td>
     <td class=${atDesk}>${showDay(calibDate) || '—'}</td>
     <td data-label="Hạn kế tiếp">

@@ -10,7 +10,7 @@ const marks: Record<string, string> = {
 }
 const bad = '<span class="text-danger">❌</span>'
 
-function _renderAnalysisTable(items: readonly Check[] = []) {
+function analysisTable(items: readonly Check[] = []) {
   if (!items.length) return '<small class="text-secondary">Không có dữ liệu</small>'
   const rows = items
     .filter(({ status }) => status !== 'skip')
@@ -32,4 +32,4 @@ export const pdfTableHead = (head: HTMLTableSectionElement | null | undefined) =
     })),
   )
 
-publish({ _renderAnalysisTable, _htmlTheadToAutoTableHead: pdfTableHead })
+publish({ _renderAnalysisTable: analysisTable, _htmlTheadToAutoTableHead: pdfTableHead })

@@ -8,14 +8,14 @@ import { keptCollection } from '#utils/lists/kept-collection'
 import { publish } from '#utils/modules'
 
 const long = new Map<string, string>()
-/** From then on `_cacheGetSync` knows the long lists, as the device has them now. */
-const _cacheHydrate = async () => {
+/** From then on `keptText` knows the long lists, as the device has them now. */
+const readKeptLists = async () => {
   for (const name of [SAMPLES, LATEX_SAMPLES, TESTS_SVR] as const)
     long.set(name, JSON.stringify(await keptCollection(name).kept()))
 }
 
 /** The kept JSON text, at once; null when there is none. */
-const _cacheGetSync = (key: string): string | null => long.get(key) ?? deviceText(key)
+const keptText = (key: string): string | null => long.get(key) ?? deviceText(key)
 
 /** A sign-out takes these lists along. */
 function noteList(key: string) {
@@ -60,4 +60,4 @@ export function keptRows<Row>(key: string): Row[] {
   return Array.isArray(rows) ? reviveTimes(rows) : []
 }
 
-publish({ _cacheHydrate, _cacheGetSync, _lsSet: keepListOnDevice, _hoiSinhTs: reviveTimes })
+publish({ _cacheHydrate: readKeptLists, _cacheGetSync: keptText, _lsSet: keepListOnDevice, _hoiSinhTs: reviveTimes })

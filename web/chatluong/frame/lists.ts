@@ -340,7 +340,7 @@ export async function readMissed(turns = 5) {
 }
 
 /** The test sheets of a range of days, from memory where the page has read them. */
-async function _layTestsSVRTheoNgay(from: string, to: string) {
+async function svrSheetsOfDays(from: string, to: string) {
   const list = lists.get(TESTS_SVR) as LabList<LabRow & { testDate?: string }> | undefined
   if (list?.fresh) return list.rows.filter(({ testDate = '' }) => testDate >= from && testDate <= to)
   const inRange = query(collection(db, TESTS_SVR), where('testDate', '>=', from), where('testDate', '<=', to))
@@ -348,4 +348,4 @@ async function _layTestsSVRTheoNgay(from: string, to: string) {
   return docs.map((one) => ({ ...one.data(), id: one.id }) as LabRow & { testDate?: string })
 }
 
-publish({ _layTestsSVRTheoNgay, syncLocalToFirestore })
+publish({ _layTestsSVRTheoNgay: svrSheetsOfDays, syncLocalToFirestore })

@@ -167,9 +167,9 @@ function bodyPL5(assessment: Assessment) {
     <p><sup>(1)</sup> Tham khảo Phụ lục 4, TT-QLCL-20</p>`
 }
 
-const _buildPL1Html = (profile: LabProfile, person: Person | undefined, salaries?: SalaryRow[]) =>
+const printedProfile = (profile: LabProfile, person: Person | undefined, salaries?: SalaryRow[]) =>
   page('Phụ lục 1 - Hồ sơ cá nhân', bodyPL1(profile, person, salaries))
-const _buildPL5Html = (assessment: Assessment) => page('Phụ lục 5', bodyPL5(assessment))
+const printedAssessment = (assessment: Assessment) => page('Phụ lục 5', bodyPL5(assessment))
 
 /** Prints what `find` gives as it is stored now, and says what is missing. */
 async function print<Row>(
@@ -202,7 +202,7 @@ export const printPL1 = (userId: string) =>
     profiles,
     () => profileOf(userId),
     'Chưa có hồ sơ, hãy tạo trước',
-    async (profile) => _buildPL1Html(profile, findPerson(userId), await salaryOf(userId)),
+    async (profile) => printedProfile(profile, findPerson(userId), await salaryOf(userId)),
   )
 
 /** Profile, trainings and the latest assessment. */
@@ -260,4 +260,4 @@ export const printPL4 = () =>
   )
 
 export const printPL5 = (userId: string, year: number | string) =>
-  print(allBooks, () => assessments.byId(`${userId}_${year}`), `Chưa có phiếu đánh giá năm ${year}`, _buildPL5Html)
+  print(allBooks, () => assessments.byId(`${userId}_${year}`), `Chưa có phiếu đánh giá năm ${year}`, printedAssessment)

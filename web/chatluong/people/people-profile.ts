@@ -170,7 +170,7 @@ const steps = [
   ['danhGia', '⭐', 'Đánh giá'],
 ] as const
 
-function _renderProfileTimeline(userId: string) {
+function profileTimeline(userId: string) {
   const status = computeProfileStatus(userId)
   return html`<section class="mb-4">
     <div class="k-bar align-items-center mb-2">
@@ -286,7 +286,7 @@ function body(
   disabled: boolean,
   owner: <Row extends object>(pane: string, row: Row) => Parameters<typeof registerFields>[0],
 ) {
-  return html`${_renderProfileTimeline(profile.userId)}
+  return html`${profileTimeline(profile.userId)}
     <h3 class="h6">Thông tin cá nhân</h3>
     ${registerFields(owner('hrProfile', profile), fields)}
     <h3 class="h6 mt-4">Trình độ chuyên môn</h3>

@@ -47,7 +47,7 @@ async function showRegister(register: LabRegister, pane: string, needsEquipment:
 }
 
 /** The same by its page-wide name. */
-async function _veModule(name: string, pane: string, needsEquipment = false) {
+async function showRegisterByName(name: string, pane: string, needsEquipment = false) {
   const register = (modules as Record<string, LabRegister | undefined>)[name]
   if (register) await showRegister(register, pane, needsEquipment)
 }
@@ -62,4 +62,4 @@ export const registerTab = (register: LabRegister, pane: string, needsEquipment 
   prepare: () => register.loadAll(),
 })
 
-publish({ _veModule, _dangTai: showLoading })
+publish({ _veModule: showRegisterByName, _dangTai: showLoading })

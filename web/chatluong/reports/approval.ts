@@ -62,14 +62,20 @@ export async function changeApproval(edit: (stored: ApprovalSettings) => void) {
 
 const isIn = (list: readonly string[] | undefined) => !!list?.includes(me.id)
 /** Of the indicator, else of any. */
-const _qcIsKnv = (indicator?: string) =>
+const isIndicatorTester = (indicator?: string) =>
   indicator === undefined
     ? Object.values(qualityApprovalConfig.knvByIndicator).some(isIn)
     : isIn(qualityApprovalConfig.knvByIndicator[indicator])
-const _qcIsTkkl = () => isIn(qualityApprovalConfig.tkklUids)
-const _qcIsTpkn = () => isIn(qualityApprovalConfig.tpknUids)
+const isReportCompiler = () => isIn(qualityApprovalConfig.tkklUids)
+const isReportApprover = () => isIn(qualityApprovalConfig.tpknUids)
 
-publish({ qualityApprovalConfig, loadQualityApprovalConfig, _qcIsKnv, _qcIsTkkl, _qcIsTpkn })
+publish({
+  qualityApprovalConfig,
+  loadQualityApprovalConfig,
+  _qcIsKnv: isIndicatorTester,
+  _qcIsTkkl: isReportCompiler,
+  _qcIsTpkn: isReportApprover,
+})
 declare module '#utils/modules' {
   interface Modules {
     qualityApprovalConfig: typeof qualityApprovalConfig

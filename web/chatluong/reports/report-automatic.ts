@@ -39,7 +39,7 @@ const blocks = [
   ['CTY', 'Toàn công ty'],
 ] as const
 
-const _qrAutoTen = ({ khoi, lan }: QualityReport) =>
+const dailyReportName = ({ khoi, lan }: QualityReport) =>
   `${blocks.find(([block]) => block === khoi)?.[1] ?? 'Báo cáo ngày'}${lan ? ` (bổ sung ${lan})` : ''}`
 
 /** The lots of a report as they stand now: those with a verdict, and those that have lost theirs. */
@@ -97,7 +97,7 @@ const changesNow = (report: QualityReport) => changesSince(report, activeStandar
  * Publishes the lots that have a verdict now, with their PDF; the others wait for a supplement. `agreed`: what has changed
  * since the report was drawn up, as the approver has read it.
  */
-async function _qrAutoDuyet1(report: QualityReport, agreed = changesNow(report)) {
+async function approveDailyReport(report: QualityReport, agreed = changesNow(report)) {
   if (changesNow(report).join() !== agreed.join())
     throw new Error(`Báo cáo ngày ${showDay(report.sampleDate)} vừa có lô thay đổi: xem lại rồi duyệt lần nữa.`)
   const { kept: judged, dropped } = currentReportLots(report)
@@ -134,7 +134,7 @@ async function qrAutoDuyet(ids: string | readonly string[]) {
     .filter((one) => isWaiting(one) && chosen.has(one.id))
     .sort(byText(({ sampleDate, lan = 0 }) => `${sampleDate} ${lan}`)) // their numbers run with the days
   if (!reports.length) return
-  const named = reports.slice(0, 8).map((one) => `• ${_qrAutoTen(one)} — ngày SX ${showDay(one.sampleDate)}`)
+  const named = reports.slice(0, 8).map((one) => `• ${dailyReportName(one)} — ngày SX ${showDay(one.sampleDate)}`)
   const more = reports.length - named.length
   const count = reports.reduce((sum, { lotsSnapshot }) => sum + lotsSnapshot.length, 0)
   try {
@@ -162,7 +162,7 @@ async function qrAutoDuyet(ids: string | readonly string[]) {
   const failed: string[] = []
   for (const [at, report] of reports.entries()) {
     showToast(`Đang duyệt ${at + 1}/${reports.length}…`, 'info')
-    await _qrAutoDuyet1(report, changes.get(report)).catch((error: unknown) => failed.push(reasonOf(error)))
+    await approveDailyReport(report, changes.get(report)).catch((error: unknown) => failed.push(reasonOf(error)))
   }
   const done = reports.length - failed.length
   const said = [
@@ -187,7 +187,7 @@ function cell(report: QualityReport | undefined) {
     ${link('Xem PDF', () => qrAutoXemPdf(id))}${me.may('quality.approve') ? html` · ${link('Duyệt', () => qrAutoDuyet(id))}` : nothing}`
 }
 
-function _qrRenderAutoPanel() {
+function dailyReportsPanel() {
   const waiting = qualityReports.filter(isWaiting)
   if (!waiting.length)
     return html`<section class="card card-body text-secondary" id="qrAutoPanel">
@@ -235,7 +235,7 @@ function _qrRenderAutoPanel() {
     </div>
   </section>`
 }
-reportPanels.push(_qrRenderAutoPanel)
+reportPanels.push(dailyReportsPanel)
 reportActions.push((report) =>
   isWaiting(report)
     ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => qrAutoXemPdf(report.id)}>

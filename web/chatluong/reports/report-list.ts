@@ -34,7 +34,7 @@ function cards() {
 }
 
 const MOST_CARDS = 5
-function _qrKanbanCol(label: string, status: ReportStatus) {
+function columnOfState(label: string, status: ReportStatus) {
   // Daily reports wait in a panel of their own; one that was signed and handed in must not disappear behind them.
   const reports = inState(status).sort((one, other) => +isWaiting(one) - +isWaiting(other))
   const { colour } = statusLabels[status]
@@ -139,8 +139,8 @@ function renderQualityReportsList() {
     return html`<div class="card">${skeleton('Đang tải báo cáo…')}</div>`
   return html`${reportPanels.map((panel) => panel())} ${cards()}
     <div class="row g-2">
-      ${_qrKanbanCol('⏳ Chờ TPKN duyệt', 'PENDING_APPROVAL')}
-      ${_qrKanbanCol('✓ Đã duyệt (chuẩn bị công bố)', 'APPROVED')} ${_qrKanbanCol('📢 Đã công bố', 'PUBLISHED')}
+      ${columnOfState('⏳ Chờ TPKN duyệt', 'PENDING_APPROVAL')}
+      ${columnOfState('✓ Đã duyệt (chuẩn bị công bố)', 'APPROVED')} ${columnOfState('📢 Đã công bố', 'PUBLISHED')}
     </div>
     ${list()}`
 }

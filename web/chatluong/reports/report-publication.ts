@@ -111,7 +111,7 @@ export async function publishReport(id: string) {
 }
 
 /** Has the server store the results of a published report's lots once more; answers whether that went well. */
-async function _qlrPublishForReport(id: string, report: QualityReport): Promise<boolean> {
+async function publishResultsAgain(id: string, report: QualityReport): Promise<boolean> {
   if (!report.lotsSnapshot.length) return true
   try {
     const count = await callFunction<number>('publishLotResults', { id })
@@ -148,7 +148,7 @@ Bấm nhiều lần vô hại — ghi đè bản cũ.`
     const failed: string[] = []
     for (const [at, report] of reports.entries()) {
       say(`⏳ ${at + 1}/${reports.length}...`)
-      if (!(await _qlrPublishForReport(report.id, report))) failed.push(report.certNumber || report.id)
+      if (!(await publishResultsAgain(report.id, report))) failed.push(report.certNumber || report.id)
     }
     const done = reports.filter((one) => !failed.includes(one.certNumber || one.id))
     const count = done.reduce((sum, { lotsSnapshot }) => sum + lotsSnapshot.length, 0)
@@ -220,4 +220,4 @@ reportButtons.push(() =>
   button(running || '🧪 Công bố lại kết quả ra QR', () => void qlrBackfillPublished(), { disabled: !!running }),
 )
 
-publish({ qlrBackfillPublished, qrWithdrawLot, _qlrPublishForReport })
+publish({ qlrBackfillPublished, qrWithdrawLot, _qlrPublishForReport: publishResultsAgain })

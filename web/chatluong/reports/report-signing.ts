@@ -48,7 +48,7 @@ const mm = (length: number) => (length * 72) / 25.4
 const FONT = '"Segoe UI", Arial, sans-serif'
 
 /** A PNG of 900 × 300 pixels as bare base64. */
-function _qrMakeSignStampPng(name: string, role: string, time: string): string {
+function signStampPicture(name: string, role: string, time: string): string {
   const canvas = document.createElement('canvas')
   const [width, height] = [900, 300]
   Object.assign(canvas, { width, height })
@@ -85,7 +85,7 @@ const MOST_PAGES = 10
 /** Points of a landscape A4 page. */
 const PAGE_HEIGHT = 595
 
-const _qrStampPositions = (pages: number | undefined, step: 1 | 2, imageBase64: string): SignatureImage[] =>
+const stampPositions = (pages: number | undefined, step: 1 | 2, imageBase64: string): SignatureImage[] =>
   Array.from({ length: Math.min(MOST_PAGES, Math.max(1, pages || 1)) }, (_, at) => ({
     type: 'signature',
     pageNumber: at + 1,
@@ -113,7 +113,7 @@ const handPosition = ({ page, x, y, width, height }: SignAnchor, imageBase64: st
 
 // ---- what a request needs
 
-async function _qrLoadApiSignConfig() {
+async function signingSettings() {
   const config = await KySo.napCauHinh()
   if (!config)
     throw new Error('Chưa cấu hình appConfig/openApiSign. Vào app-isohoso/app-vanban cấu hình credentials trước.')
@@ -123,7 +123,7 @@ async function _qrLoadApiSignConfig() {
 }
 
 /** The picture of the signed-in person's signature; undefined where there is none. */
-async function _qrLoadUserSignatureBase64(): Promise<string | undefined> {
+async function ownSignaturePicture(): Promise<string | undefined> {
   const uid = me.id
   if (!uid) throw new Error('Chưa đăng nhập')
   for (const name of ['signature.png', 'signature.jpg'])
@@ -154,12 +154,12 @@ const steps = {
 /** Has the report's file signed and answers the address of its signed copy. */
 async function signFile(report: QualityReport, step: 1 | 2): Promise<string> {
   const { role, text, way, from, to } = steps[step]
-  const config = await _qrLoadApiSignConfig()
+  const config = await signingSettings()
   if (!report[from]) throw new Error('Phiếu chưa có bản PDF để ký. Bấm "Dựng lại PDF" trước.')
   const pdf = await download(report[from])
   const pages = (await editPdf(pdf)).getPageCount()
-  const stamp = _qrMakeSignStampPng(me.name, text, showDayTime(thisMoment().toISOString()))
-  const hand = await _qrLoadUserSignatureBase64()
+  const stamp = signStampPicture(me.name, text, showDayTime(thisMoment().toISOString()))
+  const hand = await ownSignaturePicture()
   const anchor = report.signAnchors?.find((one) => one.role === role)
   const { uid, phone, email } = me.record!
   const soCccd = await cardNumber(uid)
@@ -173,10 +173,7 @@ async function signFile(report: QualityReport, step: 1 | 2): Promise<string> {
       ...(soCccd && { soCccd }),
       fileName: `bao-cao-chat-luong-${report.sampleDate || report.id}.pdf`,
       title: `Báo cáo chất lượng SVR ngày ${showPeriod(report)}`,
-      signatureImages: [
-        ..._qrStampPositions(pages, step, stamp),
-        ...(hand && anchor ? [handPosition(anchor, hand)] : []),
-      ],
+      signatureImages: [...stampPositions(pages, step, stamp), ...(hand && anchor ? [handPosition(anchor, hand)] : [])],
       pdfUrl: report[from],
       purpose: signingPurpose(QUALITY_REPORTS, report.id, to),
     })

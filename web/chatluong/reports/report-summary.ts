@@ -91,7 +91,7 @@ function keep() {
 }
 
 /** The lots in the order of the table. */
-const _reportData: ReportLot[] = []
+const lotsInOrder: ReportLot[] = []
 
 /** Samples are there long before the sheets. */
 function showLots() {
@@ -127,9 +127,9 @@ function compute() {
   }
   isBare = false
   const { by, filters, standard } = report
-  _reportData.length = 0
-  _reportData.push(...reportLots(chosenSamples(), by).filter((lot) => passesFilters(lot, filters)))
-  rows = _reportData.map((lot) => judgeLot(lot, standard))
+  lotsInOrder.length = 0
+  lotsInOrder.push(...reportLots(chosenSamples(), by).filter((lot) => passesFilters(lot, filters)))
+  rows = lotsInOrder.map((lot) => judgeLot(lot, standard))
   redraw()
 }
 
@@ -189,10 +189,10 @@ const set = (change: Partial<typeof report>) => {
 async function print() {
   await loadAnew() // what is shown may be this device's older table, or the morning's
   if (report.stale) throw new Error('Chưa đọc được đủ số liệu từ máy chủ. Kiểm tra mạng rồi thử lại.')
-  if (!_reportData.length) return showToast('Không có lô nào để in.', 'warning')
+  if (!lotsInOrder.length) return showToast('Không có lô nào để in.', 'warning')
   const { from, to, by, factory, source, standard, filters } = report
   await exportReportPDF({
-    data: _reportData,
+    data: lotsInOrder,
     dateFrom: from,
     dateTo: to,
     dateLabel: dateLabels[by],

@@ -123,7 +123,7 @@ async function startLatexTest(id: string) {
 const search = { id: 'latexSampleSearch', hint: 'Số lô, P.KN, người soạn', text: '' }
 let status = ''
 
-const _getFilteredLatexSamples = () =>
+const shownSamples = () =>
   latexSamples.filter(
     (sample) =>
       (!status || sample.status === status) &&
@@ -148,10 +148,10 @@ export const latexSamplesView = () =>
     name: 'sổ soạn mẫu latex',
     search,
     filters: html`${statusFilter()}
-    ${button('🏷️ In nhãn', () => printNhanMauLuu('Latex', '', _getFilteredLatexSamples()), {
+    ${button('🏷️ In nhãn', () => printNhanMauLuu('Latex', '', shownSamples()), {
       title: 'In nhãn mẫu lưu của các mẫu đang hiện',
     })}`,
-    shown: _getFilteredLatexSamples(),
+    shown: shownSamples(),
     head: [
       'Ngày soạn',
       'Số lô NM',
@@ -169,4 +169,4 @@ export const latexSamplesView = () =>
     add: { label: 'Soạn mẫu', open: () => form.open() },
   })
 
-publish({ _getFilteredLatexSamples })
+publish({ _getFilteredLatexSamples: shownSamples })

@@ -61,7 +61,7 @@ const isDouble = (sample: SvrSample) =>
 const _applyAllSampleFilters = () => redraw()
 
 /** Lots of SVR 10 are tested for their viscosity, from a production day on. Samples from before the rule are mended. */
-function _normalizeSvr10ML() {
+function addViscosityToSvr10() {
   if (!me.writes) return
   const wanted = { chkML: true, qtyML: SVR10_ML_FIXED_QTY }
   const late = samples.filter(
@@ -82,7 +82,7 @@ function _normalizeSvr10ML() {
   if (!written) return
   console.info(`[SVR10-ML] Bổ sung Mooney cho ${written} lô SVR 10 (NSX >= ${SVR10_ML_FROM_DATE}).`)
 }
-onChanged('samplesRead', (kind) => kind === 'SVR' && _normalizeSvr10ML())
+onChanged('samplesRead', (kind) => kind === 'SVR' && addViscosityToSvr10())
 
 // ---- the table
 
@@ -265,4 +265,4 @@ export function bookView() {
   </div>`
 }
 
-publish({ _getFilteredSamples: filteredSamples, _applyAllSampleFilters, _normalizeSvr10ML })
+publish({ _getFilteredSamples: filteredSamples, _applyAllSampleFilters, _normalizeSvr10ML: addViscosityToSvr10 })

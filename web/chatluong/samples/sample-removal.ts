@@ -86,7 +86,7 @@ const clearSheet = (id: string, isGone: (sheet: TestSheet, lot: unknown) => bool
   })
 
 /** The results of these lots, and their records in the history of the sampling plan. */
-async function _cleanupTestDataForPKNs(keys: ReadonlySet<LotKey>, days: Iterable<string>, label: string) {
+async function removeResultsOfLots(keys: ReadonlySet<LotKey>, days: Iterable<string>, label: string) {
   if (!keys.size) return
   const isGone = ({ testDate }: TestSheet, lot: unknown) => keys.has(labLots().keyOfRow(testDate, lot))
   const sheets = (await Promise.all([...new Set(days)].map((day) => readDaySheets('SVR', day))))
@@ -121,7 +121,7 @@ async function removeAll(matched: readonly SvrSample[], label: string) {
     )
   const days = matched.flatMap(({ prepDate, sampleDate }) => [prepDate, sampleDate]).filter((day) => !!day) as string[]
   // The samples go last: after a failure the same press goes on where it stopped.
-  await _cleanupTestDataForPKNs(new Set(keys), days, label)
+  await removeResultsOfLots(new Set(keys), days, label)
   const ids = [...gone]
   await softDeleteBatch(
     SAMPLES,

@@ -18,7 +18,7 @@ export const bookTurn = () => turn
 let latexByNumber: Map<string, LatexSample> | undefined
 
 export const sampleList = labList<SvrSample>(SAMPLES, {
-  renewed: () => _invalidateSampleByPknIdx(),
+  renewed: () => forgetLotBook(),
   followed: true,
   copy: withDay,
   async ahead(rows) {
@@ -42,7 +42,7 @@ export const latexReceiptList = labList<LatexReceipt>(LATEX_RECEIVE_LOG, {
   renewed: () => changed('samples'),
   followed: true,
 })
-/** Whoever changes the number or dates of a record in place calls `_invalidateSampleByPknIdx()`. */
+/** Whoever changes the number or dates of a record in place calls `forgetLotBook()`. */
 export const samples = sampleList.rows
 export const latexSamples = latexSampleList.rows
 export const latexReceiveLog = latexReceiptList.rows
@@ -75,7 +75,7 @@ export function gradeOfLot(key: LotKey): string {
 /** That of the lot to which a row belongs. */
 export const bookGrade = (testDate: string, lot: unknown) => gradeOfLot(labLots().keyOfRow(testDate, lot)) || undefined
 
-function _invalidateSampleByPknIdx() {
+function forgetLotBook() {
   const isNext = next?.rows.length === samples.length && next.rows.every((row, at) => row === samples[at])
   book = isNext ? next!.book : undefined
   next = undefined
@@ -101,7 +101,7 @@ publish({
   loadSamples,
   loadLatexSamples,
   loadLatexReceiveLog,
-  _invalidateSampleByPknIdx,
+  _invalidateSampleByPknIdx: forgetLotBook,
 })
 declare module '#utils/news' {
   interface News {

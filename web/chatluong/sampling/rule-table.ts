@@ -61,7 +61,7 @@ function sourcesInUse(): Choice[] {
   return [...listed, ...others.map((id) => ({ value: id, label: sourceLabel(id) }))]
 }
 
-function _qtyRuleCombos(ofFactory = '', ofGrade = '', ofSource?: string): RuleCombination[] {
+function ruleCombinations(ofFactory = '', ofGrade = '', ofSource?: string): RuleCombination[] {
   const sources = sourcesInUse().filter(({ value }) => ofSource === undefined || value === ofSource)
   return factoryChoices()
     .filter(({ value }) => !ofFactory || value === ofFactory)
@@ -101,7 +101,7 @@ function cell(combination: RuleCombination, flag: SvrFlag) {
 }
 
 function table() {
-  const all = _qtyRuleCombos(filter.factory, filter.grade, filter.source)
+  const all = ruleCombinations(filter.factory, filter.grade, filter.source)
   const shown = filter.ruled
     ? all.filter(({ factory, grade, source }) =>
         INDICATOR_KEYS.some((flag) => currentRule(factory, grade, source, flag)),

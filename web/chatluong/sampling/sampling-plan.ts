@@ -83,7 +83,7 @@ function isFullyTested(key: LotKey): boolean {
 }
 export const isLotFullyTested = (key: LotKey) => once(`full|${key}`, () => isFullyTested(key))
 
-const _getDedupedSampTrackingData = () => once('records', () => onePerLot(sampTrackingData))
+const onePlanPerLot = () => once('records', () => onePerLot(sampTrackingData))
 
 /** Without a day the whole season counts; `before`: only what lies before this lot. */
 export function inspectionChain(factory = '', grade = '', source = '', day = '', before?: LotKey): ChainEntry[] {
@@ -94,7 +94,7 @@ export function inspectionChain(factory = '', grade = '', source = '', day = '',
       { factory, grade, source },
       { from, to, before },
       {
-        records: _getDedupedSampTrackingData(),
+        records: onePlanPerLot(),
         samples,
         isInternal: isInternalGrade,
         isFullyTested: isLotFullyTested,
@@ -173,6 +173,6 @@ publish({
   getPhaseForFactoryGrade,
   getCurrentInspectionMode,
   _isLotFullyEvaluatedAtN13: isLotFullyTested,
-  _getDedupedSampTrackingData,
+  _getDedupedSampTrackingData: onePlanPerLot,
   _invalidateQualifiesLiveCache: forgetPlan,
 })

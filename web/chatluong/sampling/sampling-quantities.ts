@@ -120,7 +120,7 @@ export function getSampleQtyForLot(sample: SvrSample | undefined, indicator: Svr
 }
 
 /** The lot of a combination by its number; numbers begin again each year, so its production day tells which one. */
-function _findSampleByPkn(factory = '', grade = '', source = '', batchPKN: unknown = '', day = '') {
+function findSample(factory = '', grade = '', source = '', batchPKN: unknown = '', day = '') {
   const key = day ? `${day.slice(0, 4)}/${String(batchPKN)}` : undefined
   const latest = key ? undefined : labLots().latest(batchPKN)
   return labLots()
@@ -149,7 +149,7 @@ export function getAutoSampleQty(
     return rule ? whole(rule.qty) : usual()
   }
   if (isGiven(batchPKN)) {
-    const sample = _findSampleByPkn(factory, grade, source, batchPKN, day)
+    const sample = findSample(factory, grade, source, batchPKN, day)
     const rule = sample && ruleOf(sample, indicator)
     if (rule) return whole(rule.qty)
     const stored = sample?.[quantityOf(indicator)]
@@ -167,5 +167,5 @@ publish({
   getAutoSampleQty,
   getQtyRuleForLot,
   getCurrentQtyForCombo,
-  _findSampleByPkn,
+  _findSampleByPkn: findSample,
 })

@@ -92,7 +92,7 @@ const isEmpty = (row: TestRow) =>
     ([field, value]) => !hasValue(value) || (field !== 'note' && namingFields.includes(field)) || value === false,
   )
 
-async function _trimExcessTestRows(quantities: Quantities) {
+async function removeExcessRows(quantities: Quantities) {
   const numbers = new Set<string>()
   /** What any lot needs of an indicator: no row up to there is one too many, whichever lot it belongs to. */
   const least = new Map<string, number>()
@@ -172,7 +172,7 @@ async function reconcile(of: readonly SvrSample[], { untested }: Options = {}) {
     if (sample.batchPKN && labLots().get(lotKey(sample)) === sample) quantities.set(lotKey(sample), needed)
   }
   const corrected = await writeSamples(changes)
-  return { corrected, archived: await _trimExcessTestRows(quantities) }
+  return { corrected, archived: await removeExcessRows(quantities) }
 }
 
 interface Combination {

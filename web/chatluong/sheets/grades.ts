@@ -12,7 +12,7 @@ import { changeSheet } from './sheet-changes'
 import { readDaySheets, testsSVR } from './sheets'
 
 /** By the lot's key, "2026/57"; a number alone means its latest lot. '' when the book names no grade, or two. */
-function _gradeTheoSoMau(lot: string) {
+function gradeOfNumber(lot: string) {
   const latest = lot.includes('/') ? undefined : labLots().latest(lot)
   return gradeOfLot(latest ? lotKey(latest) : lot)
 }
@@ -81,7 +81,7 @@ export async function writeGradeToSheets(lot: string, grade: string, days: reado
 }
 
 publish({
-  _gradeTheoSoMau,
+  _gradeTheoSoMau: gradeOfNumber,
   _dongBoHangDongPhieu,
   _dongBoHangTestsSVR: updateSheetGrades,
   _ghiHangXuongPhieuSVR: writeGradeToSheets,

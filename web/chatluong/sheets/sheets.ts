@@ -61,14 +61,14 @@ export const latexSampleNow = (number: unknown) =>
   latexSampleOf(number) ??
   (isEarly('LATEX') ? early.LATEX!.find((one) => !one.deletedAt && one.batchPKN === String(number ?? '')) : undefined)
 
-function _buildTestsSVRId(indicator: string, testDate: string) {
+function svrSheetId(indicator: string, testDate: string) {
   if (!indicator || !testDate) throw new Error('_buildTestsSVRId: indicator + testDate bắt buộc')
   return sheetName('SVR', indicator, testDate)
 }
 
 /** The stored sheet of an indicator and a day, or the id that a new one gets. */
 export function sheetId(kind: SheetKind, indicator: string, testDate: string) {
-  const id = kind === 'SVR' ? _buildTestsSVRId(indicator, testDate) : sheetName(kind, indicator, testDate)
+  const id = kind === 'SVR' ? svrSheetId(indicator, testDate) : sheetName(kind, indicator, testDate)
   const { rows } = sheetLists[kind]
   const there = rows.filter((sheet) => sheet.indicator === indicator && sheet.testDate === testDate)
   return there.some((sheet) => sheet.id === id) ? id : (there[0]?.id ?? id)
@@ -237,11 +237,6 @@ const fetchDay = async (kind: SheetKind, by: DateKind, day: string) =>
   gatherDay(kind, by, day, (await readSheets(kind, by, day)).sheets)
 
 export const fetchSvrByPrepDate = (day: string) => fetchDay('SVR', 'prepDate', day)
-const _fetchSVRBySampleDate = (day: string) => fetchDay('SVR', 'sampleDate', day)
-const _fetchLatexByPrepDate = (day: string) => fetchDay('LATEX', 'prepDate', day)
-const _fetchLatexBySampleDate = (day: string) => fetchDay('LATEX', 'sampleDate', day)
-const _parseSVRSnap = (snapshot: QuerySnapshot, day: string) => parseSheets('SVR', sheetsIn(snapshot), day)
-const _parseLatexSnap = (snapshot: QuerySnapshot) => parseSheets('LATEX', sheetsIn(snapshot), '')
 
 // ---- the results of each lot
 
@@ -313,13 +308,13 @@ publish({
   loadTestsSVR,
   loadTestsLatex,
   validateTestsSVRIntegrity,
-  _buildTestsSVRId,
+  _buildTestsSVRId: svrSheetId,
   _fetchSVRByPrepDate: fetchSvrByPrepDate,
-  _fetchSVRBySampleDate,
-  _fetchLatexByPrepDate,
-  _fetchLatexBySampleDate,
-  _parseSVRSnap,
-  _parseLatexSnap,
+  _fetchSVRBySampleDate: (day: string) => fetchDay('SVR', 'sampleDate', day),
+  _fetchLatexByPrepDate: (day: string) => fetchDay('LATEX', 'prepDate', day),
+  _fetchLatexBySampleDate: (day: string) => fetchDay('LATEX', 'sampleDate', day),
+  _parseSVRSnap: (snapshot: QuerySnapshot, day: string) => parseSheets('SVR', sheetsIn(snapshot), day),
+  _parseLatexSnap: (snapshot: QuerySnapshot) => parseSheets('LATEX', sheetsIn(snapshot), ''),
   _scGetCsIndex: resultIndex,
   countFilledSamples,
   _resolvePrepDateForPhieu: printedPrepDays,

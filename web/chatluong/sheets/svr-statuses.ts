@@ -19,7 +19,7 @@ import { bookFollows } from './early-day'
 import { svrDay } from './svr'
 
 /** By the sheets of the day as the server has them. What the device alone knows does not tell how far a lot is. */
-function _syncSVRSampleStatuses() {
+function renewSampleStatuses() {
   if (!me.writes || !svrDay.whole || bookFollows('SVR')) return
   const own = samplesOf('SVR', samples, svrDay.by, svrDay.date).filter(
     ({ batchPKN, archived }) => batchPKN && !archived,
@@ -50,6 +50,6 @@ function _syncSVRSampleStatuses() {
   redraw()
 }
 // A published lot has its verdict, whatever is asked for since: until it is known which these are, none changes.
-onChanged('openDay', () => void loadPublishedLots().then(_syncSVRSampleStatuses, () => {}))
+onChanged('openDay', () => void loadPublishedLots().then(renewSampleStatuses, () => {}))
 
-publish({ _syncSVRSampleStatuses })
+publish({ _syncSVRSampleStatuses: renewSampleStatuses })

@@ -94,7 +94,7 @@ function sheetsOf(counted: readonly CountedLot[], year: number) {
 
 export type Format = 'excel' | 'pdf'
 
-async function _doExportTHChatLuongMu(year: number, format: Format, factory = '') {
+async function exportYear(year: number, format: Format, factory = '') {
   const name = factory && reportedFactory(factory)
   const counted = await countedLots(`${year}-01-01`, `${year}-12-31`, name)
   if (!counted.length) return showToast(`Không có lô SVR nào trong năm ${year}`, 'warning')
@@ -118,7 +118,7 @@ export function exportTHChatLuongMu() {
   box?.close()
   const now = thisYear()
   const asked = { factory: '', year: String(now) }
-  const build = (format: Format) => void tellFailure(_doExportTHChatLuongMu(Number(asked.year), format, asked.factory))
+  const build = (format: Format) => void tellFailure(exportYear(Number(asked.year), format, asked.factory))
   const select = (id: string, label: string, field: keyof typeof asked, options: unknown) =>
     selectField(id, label, options, (value) => (asked[field] = value), { look: 'mb-2' })
   const sites = [
@@ -143,4 +143,4 @@ export function exportTHChatLuongMu() {
   })
 }
 
-publish({ exportTHChatLuongMu, _doExportTHChatLuongMu })
+publish({ exportTHChatLuongMu, _doExportTHChatLuongMu: exportYear })

@@ -177,7 +177,7 @@ const reportTypes = [
   { value: 'details', label: 'Chỉ bảng chi tiết' },
 ]
 
-async function _doExportBCTapDoan(first: number, year: number, format: Format, type = 'all', last = first) {
+async function exportMonths(first: number, year: number, format: Format, type = 'all', last = first) {
   const two = (month: number) => String(month).padStart(2, '0')
   const counted = await countedLots(`${year}-${two(first)}-01`, lastDay(`${year}-${two(last)}`))
   const months = first === last ? two(first) : `${two(first)}-${two(last)}`
@@ -201,13 +201,13 @@ async function _doExportBCTapDoan(first: number, year: number, format: Format, t
 export const monthsAsked = (first: number, last: number): [number, number] =>
   last ? [Math.min(first, last), Math.max(first, last)] : [first, first]
 
-function _go(format: Format, dialog: Dialog) {
+function exportAsAsked(format: Format, dialog: Dialog) {
   const text = (id: string) => dialog.element.querySelector<HTMLInputElement>(`#${id}`)?.value.trim() ?? ''
   const [first, last] = monthsAsked(Number(text('_rptMonth')), Number(text('_rptMonthEnd')))
   const [year, type] = [Number(text('_rptYear')), text('_rptType')]
   keepOnDevice(KEPT, Object.fromEntries(keys.map((key) => [key, text(fields[key][0])])))
   dialog.close()
-  void tellFailure(_doExportBCTapDoan(first, year, format, type, last))
+  void tellFailure(exportMonths(first, year, format, type, last))
 }
 
 export function exportBCTapDoan() {
@@ -249,8 +249,8 @@ export function exportBCTapDoan() {
         </div>
         <h3 class="h6 mt-3">Ghi thêm dưới bảng tổng hợp</h3>
         <div class="row g-2">${keys.map(field)}</div>`,
-    buttons: (dialog) => button('📄 Xem PDF', () => _go('pdf', dialog)),
-    save: { label: '📥 Xuất Excel', run: (dialog) => _go('excel', dialog) },
+    buttons: (dialog) => button('📄 Xem PDF', () => exportAsAsked('pdf', dialog)),
+    save: { label: '📥 Xuất Excel', run: (dialog) => exportAsAsked('excel', dialog) },
   })
 }
 
@@ -286,4 +286,4 @@ async function debugBCSampleCount(month: number, year: number, grade = '', facto
   return { lots: rows.length, totalSamples, rows }
 }
 
-publish({ exportBCTapDoan, _doExportBCTapDoan, debugBCSampleCount })
+publish({ exportBCTapDoan, _doExportBCTapDoan: exportMonths, debugBCSampleCount })

@@ -38,14 +38,14 @@ const TONS_PER_LOT = 4.8
 /** Lots that were counted with it since the report began. */
 export const unweighed = { lots: 0 }
 
-const _lotTons = (tons: number) => round(tons, 2)
+const roundTons = (tons: number) => round(tons, 2)
 const packed = ({ baleWeight, balesPerPackage, packagesPerLot }: Record<string, unknown>) =>
   lotWeightTon(Number(baleWeight) || 0, Number(balesPerPackage) || 0, Number(packagesPerLot) || 0)
 
 export function lotTonsOf(sample: Partial<SvrSample>) {
   const own = Number(sample.lotWeightTon)
   const tons = own > 0 ? own : packed({ ...sample }) || packed({ ...baleList.byId(sample.baleTypeId) })
-  if (tons > 0) return _lotTons(tons)
+  if (tons > 0) return roundTons(tons)
   unweighed.lots++
   return TONS_PER_LOT
 }

@@ -6,7 +6,7 @@ import { round, showNumber, sum } from '#utils/numbers'
 import { PRINT_STYLES } from '#utils/papers/printed-sheets'
 
 /** Head of a printed report. Its body says `class="landscape"` when it is wide. */
-const _rptStyle = () => `<!doctype html><html lang="vi"><head><meta charset="utf-8"><style>
+const reportHead = () => `<!doctype html><html lang="vi"><head><meta charset="utf-8"><style>
 @page { margin: 10mm } @page wide { size: A4 landscape; margin: 10mm } .landscape { page: wide } ${PRINT_STYLES}
 body { margin: 0; padding: 4mm; font: 12pt "Times New Roman", "Liberation Serif", serif; color: #000; background: #fff }
 table { width: 100%; table-layout: fixed; border-collapse: collapse; margin: 2mm 0 }
@@ -76,4 +76,4 @@ ${ghiChu.map((note) => `<p class="note">${escapeHtml(note)}</p>`).join('')}
 }
 
 export const printedReport = (sheets: readonly ReportSheet[]) =>
-  `${_rptStyle()}<body class="landscape">${sheets.map(section).join('')}</body></html>`
+  `${reportHead()}<body class="landscape">${sheets.map(section).join('')}</body></html>`

@@ -38,7 +38,7 @@ import { publish } from '#utils/modules'
 
 const TITLE = 'CHẤT LƯỢNG LÔ ĐỂ XUẤT HÀNG'
 
-const _xhState = {
+const ranking = {
   rows: [] as RankedLot[],
   /** Ticked lots by their number. */
   sel: {} as Record<string, boolean>,
@@ -49,7 +49,7 @@ const _xhState = {
 let state: 'new' | 'loading' | 'shown' = 'new'
 let problem = ''
 
-const _xhFiltered = () => _xhState.rows.filter(({ grade }) => !_xhState.grade || grade === _xhState.grade)
+const shownLots = () => ranking.rows.filter(({ grade }) => !ranking.grade || grade === ranking.grade)
 
 /** With which instruction each lot left, or is going to leave. */
 function shipments() {
@@ -72,10 +72,10 @@ const testedAgain = (all: SvrLot, judged: SvrLot) =>
     .join(', ')
 
 function rank(): RankedLot[] {
-  const { from, to } = monthRange(_xhState.month)
+  const { from, to } = monthRange(ranking.month)
   const chosen = samples.filter(
     ({ deletedAt, sampleDate = '', factory }) =>
-      !deletedAt && sampleDate >= from && sampleDate <= to && sameFactory(factory, _xhState.factory),
+      !deletedAt && sampleDate >= from && sampleDate <= to && sameFactory(factory, ranking.factory),
   )
   const every = testedLots(new Set(chosen.map(lotKey)), { every: true })
   const shipped = shipments()
@@ -96,11 +96,11 @@ function rank(): RankedLot[] {
 
 /** The rows as the server has them now. False when somebody chose another month meanwhile: its own press asks for it. */
 async function readRows() {
-  const { month, factory } = _xhState
+  const { month, factory } = ranking
   const read = await Promise.all([planLoaded({ again: true }), orders.load()])
-  if (month !== _xhState.month || factory !== _xhState.factory) return false
+  if (month !== ranking.month || factory !== ranking.factory) return false
   if (read.includes(false)) throw new Error('Chưa đọc được đủ số liệu từ máy chủ. Kiểm tra mạng rồi thử lại.')
-  _xhState.rows = rank()
+  ranking.rows = rank()
   return true
 }
 
@@ -110,7 +110,7 @@ async function preview() {
   redraw()
   try {
     if (!(await readRows())) return
-    _xhState.sel = {}
+    ranking.sel = {}
     state = 'shown'
   } catch (error) {
     problem = reasonOf(error)
@@ -121,8 +121,8 @@ async function preview() {
 
 // ---- out of the page
 
-async function _xhCopySelected() {
-  const ticked = _xhFiltered().filter(({ lot }) => _xhState.sel[lot])
+async function copyTicked() {
+  const ticked = shownLots().filter(({ lot }) => ranking.sel[lot])
   if (!ticked.length) return showToast('Tick chọn ít nhất 1 lô trước khi Copy', 'warning')
   const { html: table, text } = asSpreadsheet(ticked)
   try {
@@ -139,13 +139,13 @@ async function _xhCopySelected() {
   }
 }
 
-async function _xhExportExcel() {
-  if (!_xhFiltered().length) return showToast('Bấm Xem trước, hoặc kỳ này không có lô', 'warning')
+async function exportRanking() {
+  if (!shownLots().length) return showToast('Bấm Xem trước, hoặc kỳ này không có lô', 'warning')
   if (!(await readRows())) return // the preview may be the morning's
   redraw()
-  const rows = _xhFiltered()
+  const rows = shownLots()
   await loadLibrary('excel')
-  const { factory, month, grade } = _xhState
+  const { factory, month, grade } = ranking
   const [year, number] = month.split('-')
   const code = { kieu: 'ma' } as const
   await BaoCaoExcel.xuat({
@@ -181,28 +181,28 @@ async function _xhExportExcel() {
 // ---- the screen
 
 /** Another month or factory: the rows are not theirs. */
-function ask(change: Partial<typeof _xhState>) {
-  Object.assign(_xhState, change, { rows: [], sel: {} })
+function ask(change: Partial<typeof ranking>) {
+  Object.assign(ranking, change, { rows: [], sel: {} })
   state = 'new'
   problem = ''
   redraw()
 }
 
 function tickAll({ target }: Event) {
-  for (const { lot } of _xhFiltered()) _xhState.sel[lot] = (target as HTMLInputElement).checked
+  for (const { lot } of shownLots()) ranking.sel[lot] = (target as HTMLInputElement).checked
   redraw()
 }
 
 const line = (row: RankedLot) =>
-  html`<tr class=${_xhState.sel[row.lot] ? 'table-active' : ''}>
+  html`<tr class=${ranking.sel[row.lot] ? 'table-active' : ''}>
     <td class="k-tickbox">
       <input
         type="checkbox"
         class="form-check-input"
         aria-label="Chọn lô ${row.lot}"
-        .checked=${!!_xhState.sel[row.lot]}
+        .checked=${!!ranking.sel[row.lot]}
         @change=${() => {
-          _xhState.sel[row.lot] = !_xhState.sel[row.lot]
+          ranking.sel[row.lot] = !ranking.sel[row.lot]
           redraw()
         }}
       />
@@ -232,7 +232,7 @@ const table = (rows: readonly RankedLot[]) =>
               type="checkbox"
               class="form-check-input"
               aria-label="Chọn tất cả"
-              .checked=${rows.every(({ lot }) => _xhState.sel[lot])}
+              .checked=${rows.every(({ lot }) => ranking.sel[lot])}
               @change=${tickAll}
             />
           </th>
@@ -255,9 +255,9 @@ const table = (rows: readonly RankedLot[]) =>
   </div>`
 
 export function rankingView() {
-  const rows = _xhFiltered()
-  const ticked = rows.filter(({ lot }) => _xhState.sel[lot]).length
-  const { month, factory, grade } = _xhState
+  const rows = shownLots()
+  const ticked = rows.filter(({ lot }) => ranking.sel[lot]).length
+  const { month, factory, grade } = ranking
   return html`<section class="card card-body">
       <h2 class="h6">${TITLE}</h2>
       <div class="k-bar">
@@ -270,14 +270,14 @@ export function rankingView() {
           'xhGrade',
           'Hạng',
           choices(SAMPLE_GRADE_OPTIONS, grade, 'Tất cả hạng'),
-          (value) => (_xhState.grade = value),
+          (value) => (ranking.grade = value),
         )}
         ${busyButton('👁 Xem trước', preview, { id: 'xhPreview', busy: 'Đang tính…' })}
         <span class="k-push d-flex gap-2">
-          <button type="button" class="btn btn-outline-secondary" id="xhCopy" @click=${_xhCopySelected}>
+          <button type="button" class="btn btn-outline-secondary" id="xhCopy" @click=${copyTicked}>
             📋 Copy${ticked ? ` ${ticked} lô` : nothing}
           </button>
-          ${busyButton('📥 Xuất Excel', _xhExportExcel, { look: 'btn btn-outline-secondary', busy: 'Đang lập…' })}
+          ${busyButton('📥 Xuất Excel', exportRanking, { look: 'btn btn-outline-secondary', busy: 'Đang lập…' })}
         </span>
       </div>
     </section>
@@ -298,9 +298,9 @@ export function rankingView() {
 }
 
 export function openRanking() {
-  _xhState.month ||= thisMonth()
-  _xhState.factory ||= factoryChoices().find(({ value }) => !isCentrifuge(value))?.value ?? ''
+  ranking.month ||= thisMonth()
+  ranking.factory ||= factoryChoices().find(({ value }) => !isCentrifuge(value))?.value ?? ''
   redraw()
 }
 
-publish({ _xhState, _xhFiltered, _xhCopySelected, _xhExportExcel })
+publish({ _xhState: ranking, _xhFiltered: shownLots, _xhCopySelected: copyTicked, _xhExportExcel: exportRanking })

@@ -122,7 +122,7 @@ async function reckonNow() {
   if (![sampleList, sheetLists.SVR, ruleList].every(({ fresh }) => fresh)) return
   const year = today().slice(0, 4)
   const living = samples.filter((one) => !one.deletedAt && !one.archived && productionYear(one) === year)
-  _publishPendingLots(living, verdicts, tested)
+  publishPendingLots(living, verdicts, tested)
 }
 
 // ---- what other pages read
@@ -131,7 +131,7 @@ let last: LastWrite = { signature: '', at: -Infinity }
 let writing: ReturnType<typeof setTimeout> | undefined
 
 /** At most once in two minutes, with the latest figures. */
-function _publishPendingLots(
+function publishPendingLots(
   own: readonly SvrSample[],
   verdicts: ReadonlyMap<LotKey, string>,
   tested: ReadonlyMap<LotKey, SvrLot>,
@@ -153,7 +153,7 @@ function _publishPendingLots(
   }, wait)
 }
 
-publish({ updateSVRStats, _publishPendingLots })
+publish({ updateSVRStats, _publishPendingLots: publishPendingLots })
 declare module '#utils/news' {
   interface News {
     /** Lots have been judged anew. */

@@ -52,7 +52,8 @@ const isChosen = (kind: Choice['kind'], index = 0) =>
   chosen?.kind === kind && (chosen.kind === 'learned' || chosen.index === index)
 
 /** The route's start: the chosen place, else the position. */
-const startOf = (): LngLat | undefined => (page._diemDi ? [page._diemDi.lng, page._diemDi.lat] : ownLngLat())
+const startOf = (): LngLat | undefined =>
+  page.chosenStart ? [page.chosenStart.lng, page.chosenStart.lat] : ownLngLat()
 
 /** The point of its edge that lies nearest, if it has one: known at once. */
 function edgeOf(lot: Lot, start: LngLat): SmartDestination | undefined {
@@ -211,7 +212,7 @@ export function closeRouteOptions() {
 
 function startSelectedRoute() {
   if (page.selectedLot !== offered) return void startNavigation() // another one was chosen since
-  const from = page._diemDi
+  const from = page.chosenStart
   if (from) {
     const position = ownLngLat()
     if (!position) return showToast(`Đây là tuyến xem trước từ ${from.ten}. Bật định vị để được dẫn đường`, 4500)
@@ -219,7 +220,7 @@ function startSelectedRoute() {
     if (away > NEAR_START)
       showToast(`Bạn đang cách điểm đi ${formatDistance(away)} — app dẫn từ VỊ TRÍ GPS của bạn tới đích`, 5000)
     void import('#danduong/search/destination').then(({ boDiemDi }) => boDiemDi(true))
-    page._diemDi = undefined
+    page.chosenStart = undefined
     if (away > NEAR_START) return void startNavigation()
   }
   if (chosen?.kind === 'learned' && page.currentLearnedRoute && page.selectedLot) return useLearnedRouteFromPanel()
@@ -322,14 +323,14 @@ function savedCard(saved: SavedRoute, index: number) {
 
 function panelView() {
   if (!page.optionsOpen) return nothing
-  const { routeAlternatives, allSavedRoutesForPanel, currentLearnedRoute: learned, selectedLot, _diemDi } = page
+  const { routeAlternatives, allSavedRoutesForPanel, currentLearnedRoute: learned, selectedLot, chosenStart } = page
   const none = !finding && !routeAlternatives.length && !allSavedRoutesForPanel.length
   return html`<section class="dd-sheet show" aria-label="Chọn tuyến đường">
     <header class="d-flex align-items-center">
       <h2 class="h5 m-0 flex-fill">Chọn tuyến đường</h2>
       <button type="button" class="btn-close" aria-label="Đóng" @click=${closeRouteOptions}></button>
     </header>
-    <div class="dd-to">${_diemDi ? html`Từ <b>${_diemDi.ten}</b> đến` : 'Đến'} <b>${selectedLot?.name}</b></div>
+    <div class="dd-to">${chosenStart ? html`Từ <b>${chosenStart.ten}</b> đến` : 'Đến'} <b>${selectedLot?.name}</b></div>
     <div id="routeLotInfo"></div>
     <div id="routeOptionsList">
       ${

@@ -77,7 +77,7 @@ export function toggleNavPanel() {
 
 /** Where routes begin: the chosen start, else the position. */
 export const routeStart = () =>
-  page._diemDi ? { latitude: page._diemDi.lat, longitude: page._diemDi.lng } : page.currentPosition
+  page.chosenStart ? { latitude: page.chosenStart.lat, longitude: page.chosenStart.lng } : page.currentPosition
 
 export function navPanelView() {
   const lot = page.selectedLot
@@ -137,17 +137,17 @@ let startMarker: ReturnType<typeof mark> | undefined
 export function setStart({ ten, lat, lng }: { ten?: string; lat: number | string; lng: number | string }) {
   const start = { ten: ten || 'Điểm đi', lat: Number(lat), lng: Number(lng) }
   closeRouteOptions()
-  page._diemDi = start
+  page.chosenStart = start
   startMarker?.remove()
   if (page.map) startMarker = mark('<span class="dd-start">A</span>', [start.lng, start.lat], 'center')
   redraw()
 }
-export function boDiemDi(imLang = false) {
-  page._diemDi = undefined
+export function boDiemDi(silent = false) {
+  page.chosenStart = undefined
   startMarker?.remove()
   startMarker = undefined
   redraw()
-  if (imLang) return
+  if (silent) return
   showToast('Tuyến tính lại từ vị trí GPS của bạn')
   if (page.selectedLot && page.optionsOpen) void startNavigation()
 }
@@ -158,9 +158,9 @@ export function diTuDay(lat: number, lng: number, ten: string) {
 }
 
 export const startChip = () =>
-  page._diemDi
+  page.chosenStart
     ? html`<div class="k-over dd-chip" id="diemDiChip">
-        <span><b>Từ:</b> ${page._diemDi.ten} — chọn hoặc gõ điểm đến</span>
+        <span><b>Từ:</b> ${page.chosenStart.ten} — chọn hoặc gõ điểm đến</span>
         ${button('✕ Từ GPS', () => boDiemDi(), {
           look: 'btn btn-sm btn-outline-secondary',
           title: 'Bỏ điểm đi, tính từ vị trí GPS',

@@ -60,7 +60,7 @@ function removeStop(at: number) {
 }
 
 function sortStops() {
-  const start: LngLat | undefined = page._diemDi ? [page._diemDi.lng, page._diemDi.lat] : ownLngLat()
+  const start: LngLat | undefined = page.chosenStart ? [page.chosenStart.lng, page.chosenStart.lat] : ownLngLat()
   if (!start) return showToast('Chưa có vị trí của bạn')
   set(nearestFirst(stops, start))
 }

@@ -1,3 +1,4 @@
+// Dialogs, messages and empty places, to be tried without an application around them.
 import { html } from 'lit-html'
 import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'

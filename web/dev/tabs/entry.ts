@@ -1,3 +1,4 @@
+// Fields and sheets in which people enter figures, with made-up workers and trolleys.
 import { html } from 'lit-html'
 import { entrySheet, sheetKeys } from '#components/forms/entry-sheet'
 import { personPicker, type Person } from '#components/fields/person-picker'

@@ -22,7 +22,7 @@ let noteShown = ''
 let plotDialog: Dialog | undefined
 
 /** Loads the encoder when the first label is printed. */
-const _qrLibReady = () =>
+const loadQrEncoder = () =>
   import('qrcode').catch(() => {
     throw new Error('không tải được thư viện QR')
   })
@@ -94,7 +94,7 @@ export const tankNotes = {
   async inQR(id: string) {
     const tank = tankStore.getById(id)
     if (!tank) return
-    const { default: encoder } = await _qrLibReady().catch((error: Error) => {
+    const { default: encoder } = await loadQrEncoder().catch((error: Error) => {
       notify(`Không in được nhãn: ${error.message}`, 'error')
       throw error
     })

@@ -57,7 +57,7 @@ const may = (action: string) => me.writes && EudrAccess.canAt(`containers:${acti
 
 const isDeclared = ({ id }: Instruction) => statementBook.rows.some((one) => one.diId === id && isFiled(one))
 
-function _goiYDi(container: Container) {
+function suggestedInstructions(container: Container) {
   return suggestions(
     container,
     instructionBook.rows.filter((one) => inScope(one) && one.status !== 'cancelled'),
@@ -107,10 +107,18 @@ async function remove(id: string) {
   redraw()
 }
 
-export const containerList = { init: initContainers, render: redraw, openModal, printQR, ganDi, remove, _goiYDi }
+export const containerList = {
+  init: initContainers,
+  render: redraw,
+  openModal,
+  printQR,
+  ganDi,
+  remove,
+  _goiYDi: suggestedInstructions,
+}
 
 function suggested(container: Container) {
-  const found = may('edit') ? _goiYDi(container) : []
+  const found = may('edit') ? suggestedInstructions(container) : []
   return html`<span class="text-danger">chưa gắn chỉ thị</span> ${found.map(
       ({ instruction, free, planned, reasons }) =>
         html`<div class="text-secondary">

@@ -13,7 +13,7 @@ import { reasonOf } from '#utils/reason'
 import { lotBook, lots, renewLots } from './lot-store'
 
 /** Lots that stand in a container, whatever its status. */
-const _lockedLotIds = () =>
+const lotsInContainers = () =>
   new Set(
     containerBook.rows.flatMap(({ lotIds = [], lotEntries = [] }) => [
       ...lotIds,
@@ -35,7 +35,7 @@ async function cascadeGradeFromBlend(tankId: string): Promise<Passed> {
   const count: Passed = { updated: 0, skipped: 0 }
   if (!tankId) return count
   await Promise.all([lotBook.ensureLoaded(), containerBook.ensureLoaded()]) // the tanks may be the first tab that was opened
-  const locked = _lockedLotIds()
+  const locked = lotsInContainers()
   const tankOf = async (id: string) => tankList.byId(id) ?? (await FirestoreService.getDoc(BLENDING, id))
   const gradeOf = async ({ blendingRefs = [] }: FinishedLot) => {
     const tanks = await Promise.all(blendingRefs.map(tankOf))
@@ -77,4 +77,4 @@ async function cascadeGradeFromBlend(tankId: string): Promise<Passed> {
   return count
 }
 
-export const gradeCascade = { _lockedLotIds, cascadeGradeFromBlend }
+export const gradeCascade = { _lockedLotIds: lotsInContainers, cascadeGradeFromBlend }

@@ -32,7 +32,7 @@ const follow = followCurrent(today)
 let headerFactory: string | undefined
 const further = unroll()
 
-const _filtered = () => filterLots(lotsInView(), lotFilter, { search: typed('lotSearch'), shipped: shippedBales })
+const shownLots = () => filterLots(lotsInView(), lotFilter, { search: typed('lotSearch'), shipped: shippedBales })
 
 /** Lots that are looked at between two pauses. */
 const BATCH_SIZE = 250
@@ -90,7 +90,7 @@ export const lotList = {
   setPreset: (key: string) => setLotFilter((dayRanges[key] ?? dayRanges.today!)[1](today())),
   exportCsv() {
     forgetShipped()
-    const lots = _filtered().sort(lotOrder(lotFilter.sort))
+    const lots = shownLots().sort(lotOrder(lotFilter.sort))
     if (!lots.length) return showToast('Không có lô nào để xuất', 'warning')
     const { from, to } = lotFilter
     const name = `Lo_thanh_pham_${from || 'tatca'}${to && to !== from ? `_den_${to}` : ''}.csv`
@@ -98,7 +98,7 @@ export const lotList = {
     saveFile(name, lotsAsCsv(lots, { source, partner: partnerName, shipped: shippedBales }), 'text/csv;charset=utf-8')
     showToast(`Đã xuất ${lots.length} lô ra file CSV`, 'success')
   },
-  _filtered,
+  _filtered: shownLots,
 }
 
 /** For a lot, or for a new one. */

@@ -22,7 +22,7 @@ export function codeFaults(plots: readonly Plot[], inCatalog: boolean): CodeFaul
   return faults.filter((fault) => fault.plots.length)
 }
 
-function _showKiemOverlay(title: unknown, content: unknown) {
+function openCheckDialog(title: unknown, content: unknown) {
   return openDialog({ id: 'eudrKiemMaOv', title, size: 'lg', leaveOutside: true, body: () => content })
 }
 
@@ -39,7 +39,7 @@ export function showCodeCheck(plots: readonly Plot[], inCatalog: boolean, focus:
     >
       ${code || name || id}
     </button>`
-  const dialog = _showKiemOverlay(
+  const dialog = openCheckDialog(
     `🔎 Kiểm mã ${plots.length} lô`,
     faults.length
       ? faults.map(

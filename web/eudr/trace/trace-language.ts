@@ -35,7 +35,7 @@ export function trolleyName(name: string | number): string {
 }
 
 /** Kinds of organisation in a name without accents, and how they are called in English. */
-const _ORG_RULES: readonly (readonly [RegExp, string])[] = [
+const ORGANISATION_KINDS: readonly (readonly [RegExp, string])[] = [
   [/\b(cong ty|cty) tnhh( mtv| mot thanh vien)?\b/i, 'Co., Ltd.'],
   [/\b(cong ty co phan|ctcp)\b/i, 'JSC'],
   [/\b(cong ty|cty)\b/i, 'Company'],
@@ -49,7 +49,7 @@ const _ORG_RULES: readonly (readonly [RegExp, string])[] = [
 export function organisationName(name = '') {
   if (language === 'vi' || !name.trim()) return name
   const plain = name.trim().normalize('NFD').replace(/\p{M}/gu, '').replace(/đ/g, 'd').replace(/Đ/g, 'D')
-  for (const [pattern, label] of _ORG_RULES) {
+  for (const [pattern, label] of ORGANISATION_KINDS) {
     if (!pattern.test(plain)) continue
     const rest = plain
       .replace(pattern, '')

@@ -14,8 +14,8 @@ const amounts = (days: readonly DayEntry[], labels: string[]) => ({
   data: {
     labels,
     datasets: [
-      { label: 'Dự kiến (phiếu cân)', data: days.map(({ dk }) => whole(dk)), borderDash: [7, 5] },
-      { label: 'Qui trả (nghiệm thu)', data: days.map(({ qt }) => whole(qt)) },
+      { label: 'Dự kiến (phiếu cân)', data: days.map(({ expected }) => whole(expected)), borderDash: [7, 5] },
+      { label: 'Qui trả (nghiệm thu)', data: days.map(({ returned }) => whole(returned)) },
     ],
   },
   options: {
@@ -27,7 +27,7 @@ const amounts = (days: readonly DayEntry[], labels: string[]) => ({
 function differences(days: readonly DayEntry[], labels: string[], control: Control) {
   const flat = (value: number) => days.map(() => value)
   const { mean, sd, tolerance } = control
-  const out = days.map(({ lech }) => isOutOfControl(lech, control))
+  const out = days.map(({ difference }) => isOutOfControl(difference, control))
   const none = { pointRadius: 0, borderWidth: 2 }
   const limit = { ...none, borderColor: RED, borderDash: [2, 4] }
   return {
@@ -37,7 +37,7 @@ function differences(days: readonly DayEntry[], labels: string[], control: Contr
       datasets: [
         {
           label: '% chênh lệch',
-          data: days.map(({ lech }) => (lech === undefined ? null : round(lech, 1))),
+          data: days.map(({ difference }) => (difference === undefined ? null : round(difference, 1))),
           pointRadius: out.map((red) => (red ? 6 : 3)),
           pointBackgroundColor: out.map((red) => (red ? RED : '#1b7f49')),
           spanGaps: false,
@@ -61,10 +61,10 @@ const kinds = (days: readonly DayEntry[], labels: string[]) => ({
   data: {
     labels,
     datasets: [
-      { label: 'Mủ nước', data: days.map(({ n }) => whole(n)) },
-      { label: 'Mủ chén', data: days.map(({ c }) => whole(c)) },
-      { label: 'Mủ đông', data: days.map(({ d }) => whole(d)) },
-      { label: 'Mủ dây', data: days.map(({ y }) => whole(y)) },
+      { label: 'Mủ nước', data: days.map(({ latex }) => whole(latex)) },
+      { label: 'Mủ chén', data: days.map(({ cupLump }) => whole(cupLump)) },
+      { label: 'Mủ đông', data: days.map(({ coagulum }) => whole(coagulum)) },
+      { label: 'Mủ dây', data: days.map(({ scrap }) => whole(scrap)) },
     ],
   },
   options: { scales: { x: { stacked: true }, y: { stacked: true, beginAtZero: true, ...title('kg quy khô') } } },

@@ -96,14 +96,14 @@ export async function loadDoiChieu() {
 const percent = (value: number) => `${value > 0 ? '+' : ''}${showFigure(value, 1)}%`
 
 function figures({ days, found }: Result) {
-  const { dk, qt, lech, mean, sd, tolerance, out } = found
+  const { expected, returned, difference, mean, sd, tolerance, out } = found
   return figureTiles([
-    figureTile(showFigure(dk), 'Quy khô dự kiến (kg)', '', `${days.length} ngày có số liệu`),
-    figureTile(showFigure(qt), 'Quy khô qui trả (kg)'),
+    figureTile(showFigure(expected), 'Quy khô dự kiến (kg)', '', `${days.length} ngày có số liệu`),
+    figureTile(showFigure(returned), 'Quy khô qui trả (kg)'),
     figureTile(
-      percent(lech),
+      percent(difference),
       'Chênh lệch cả kỳ',
-      Math.abs(lech) > tolerance ? 'var(--k-bad)' : '',
+      Math.abs(difference) > tolerance ? 'var(--k-bad)' : '',
       `trung bình ngày ${percent(mean)} · σ ${showFigure(sd, 1)}%`,
     ),
     figureTile(
@@ -118,8 +118,8 @@ function figures({ days, found }: Result) {
 const cause = ({ day, points, weather, wet, impacts, stimulated }: Causes) =>
   html`<tr>
     <td>${showDay(day.ngay)}</td>
-    <td class="k-num fw-bold text-danger" data-label="Lệch">${percent(day.lech ?? 0)}</td>
-    <td class="k-num" data-label="kg QK">${showFigure(day.qt - day.dk)}</td>
+    <td class="k-num fw-bold text-danger" data-label="Lệch">${percent(day.difference ?? 0)}</td>
+    <td class="k-num" data-label="kg QK">${showFigure(day.returned - day.expected)}</td>
     <td class="k-wrap">
       ${points.map(({ point, kg }) => `${toNameHT(point)} ${kg > 0 ? '+' : ''}${showFigure(kg)} kg`).join('; ')}
     </td>

@@ -43,17 +43,17 @@ export async function ktSutGiam(force = false) {
 /** Draws the kept result for the chosen team. */
 export const sgRender = redraw
 
-const line = ({ id, doiId, truoc, nay, delta, td, nd }: Trend) =>
+const line = ({ id, doiId, before, now, delta, daysBefore, daysNow }: Trend) =>
   html`<tr>
     <td>${doiName[doiId] || doiId}</td>
     <td>${id}</td>
     <td><strong>${cnName(id)}</strong> ${hasLeftByNow(id) ? html`<span class="k-st">đã nghỉ việc</span>` : nothing}</td>
-    <td class="k-num" data-label="7 ngày trước">${showFigure(truoc, 1)}</td>
-    <td class="k-num" data-label="7 ngày gần">${showFigure(nay, 1)}</td>
+    <td class="k-num" data-label="7 ngày trước">${showFigure(before, 1)}</td>
+    <td class="k-num" data-label="7 ngày gần">${showFigure(now, 1)}</td>
     <td class="k-num fw-bold ${delta < 0 ? 'text-danger' : 'text-success'}">
       ${delta > 0 ? '+' : ''}${showFigure(delta, 1)}%
     </td>
-    <td class="text-center" data-label="Ngày cạo">${td} → ${nd}</td>
+    <td class="text-center" data-label="Ngày cạo">${daysBefore} → ${daysNow}</td>
   </tr>`
 
 const table = (title: string, colour: string, rows: Trend[]) =>

@@ -26,13 +26,13 @@ export const contractTab = (pack: ProcurementPackage) =>
     <div class="col-lg-6">${terms(pack)}</div>
   </div>`
 
-/** As it was before the key that is pressed now. */
-let tenTruoc = ''
-/** As it was before somebody began to type another one. */
-let tenDaCo: string | undefined
+/** The contractor's name before the key that is pressed now. */
+let nameBeforeKey = ''
+/** And before somebody began to type another one. */
+let nameBeforeTyping: string | undefined
 
 function contractor(pack: ProcurementPackage) {
-  tenTruoc = pack.ncc.ten
+  nameBeforeKey = pack.ncc.ten
   const unchecked = (key: string) => !!pack.ncc_can_kiem?.includes(key)
   const field = (key: keyof typeof CONTRACTOR_LABELS) =>
     packageField(
@@ -236,8 +236,8 @@ function instalments(pack: ProcurementPackage) {
     </div>`
 }
 
-/** "mot", "hai", or anything else: as it is. */
-function chonNhanhThanhToan(kind: string) {
+/** "mot": one payment, "hai": two instalments, "giu": as it is. */
+function choosePayment(kind: string) {
   if (!page.package || isLocked()) return
   const { hd } = page.package
   if (kind === 'mot') hd.dot = banSao(ONE_PAYMENT)
@@ -259,7 +259,7 @@ function confirmTerms() {
   redraw()
 }
 
-on('click', '[data-tt]', ({ dataset }) => chonNhanhThanhToan(dataset.tt!))
+on('click', '[data-tt]', ({ dataset }) => choosePayment(dataset.tt!))
 on('input', '[data-k^="hd."]', confirmTerms)
 on('click', '#btnThemDot', () => {
   page.package?.hd.dot.push({ pct: '', dk: '' })
@@ -283,14 +283,14 @@ on('input', '[data-k^="ncc."]', ({ dataset }) => checked((key) => dataset.k === 
 on<HTMLInputElement>('input', '[data-k="ncc.ten"]', ({ value }) => {
   if (!page.package || isLocked()) return
   const { ncc } = page.package
-  tenDaCo ??= tenTruoc
-  if (ncc.ten_thuong && tenThuong(ncc.ten_thuong) === tenThuong(tenTruoc)) ncc.ten_thuong = tenThuong(value)
-  tenTruoc = value
+  nameBeforeTyping ??= nameBeforeKey
+  if (ncc.ten_thuong && tenThuong(ncc.ten_thuong) === tenThuong(nameBeforeKey)) ncc.ten_thuong = tenThuong(value)
+  nameBeforeKey = value
 })
 on('click', '#btnDaDoiChieu', () => checked(() => true))
 on<HTMLInputElement>('change', '[data-k="ncc.ten"]', ({ value }) => {
-  const before = tenDaCo ?? ''
-  tenDaCo = undefined
+  const before = nameBeforeTyping ?? ''
+  nameBeforeTyping = undefined
   if (!page.package || isLocked() || !value.trim()) return
   const { ncc } = page.package
   const isOther = !isSameFirmName(before, value)

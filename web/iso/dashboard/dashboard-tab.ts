@@ -84,7 +84,8 @@ function counters() {
 
 // ---- clauses
 
-const inQuotes = 'Điều khoản ISO áp dụng'
+/** The field of a document's form in which its clauses are entered. */
+const CLAUSES_FIELD = 'Điều khoản ISO áp dụng'
 
 /** Links in one row: a clause may have hundreds of documents. */
 const FIRST_LINKS = 12
@@ -122,7 +123,7 @@ function renderCoverageMatrix() {
       ${
         untagged
           ? html`⚠️ <b>Chưa tài liệu nào gắn điều khoản ISO</b> — không đánh giá được mức phủ. Sửa tài liệu → ô
-              "${inQuotes}" (vd 7.5.1, 9.2). Các dòng đỏ dưới đây là <b>chưa gắn</b>, chưa chắc là thiếu tài liệu.`
+              "${CLAUSES_FIELD}" (vd 7.5.1, 9.2). Các dòng đỏ dưới đây là <b>chưa gắn</b>, chưa chắc là thiếu tài liệu.`
           : html`${complete ? '✅' : '⚠️'} Phủ <b>${covered}/${all}</b> điều khoản ISO 9001 có yêu cầu thông tin dạng
               văn bản.${complete ? nothing : ' Dòng đỏ = chưa tài liệu nào gắn điều khoản đó.'}`
       }

@@ -15,7 +15,7 @@ import { saveSheets } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
 import { readDocuments, readWhole } from '#utils/lists/whole-collection'
 
-/** Built once for the life of the page. */
+/** The dialog opens again as it was left; `open`: programs whose computers are shown. */
 const state = { search: '', system: false, open: new Set<string>() }
 
 function labelOf(id: string, { windowsHostname }: Inventory) {
@@ -55,22 +55,22 @@ export function toggleSwDevices(at: number) {
   redraw()
 }
 
-const whole = (content: unknown) =>
+const wholeRow = (content: unknown) =>
   html`<tr>
     <td colspan="2">${content}</td>
   </tr>`
 
 function body() {
   if (programs.problem)
-    return whole(
+    return wholeRow(
       html`<span class="text-danger" role="alert">Lỗi: ${programs.problem}</span>
         <button type="button" class="btn btn-outline-danger ms-2" data-again @click=${programs.load}>
           ↻ Thử lại
         </button>`,
     )
-  if (!programs.data) return whole('Đang tải dữ liệu phần mềm của tất cả máy…')
+  if (!programs.data) return wholeRow('Đang tải dữ liệu phần mềm của tất cả máy…')
   const { rows } = shown()
-  if (!rows.length) return whole('Không có phần mềm nào khớp')
+  if (!rows.length) return wholeRow('Không có phần mềm nào khớp')
   return rows.map(
     ({ name, publisher, devices }, at) =>
       html`<tr style="cursor:pointer" @click=${() => toggleSwDevices(at)}>

@@ -18,7 +18,9 @@ import { addRoundToCase, createNewCase } from './save'
 let dialog: Dialog | undefined
 let option: 'new' | 'existing' = 'new'
 let cases: CaseRow[] = []
-let listed = 'Đang tải...'
+/** Stands in the list before a case is chosen. */
+let firstChoice = 'Đang tải...'
+let isUnread = false
 let chosen = ''
 
 const score = ({ latestScore }: Partial<AssessmentCase>) => `${latestScore ?? '--'}/100`
@@ -51,14 +53,16 @@ export function toggleCaseOption(to: typeof option = option === 'new' ? 'existin
 
 export async function loadExistingCases() {
   cases = []
-  listed = 'Đang tải...'
+  firstChoice = 'Đang tải...'
+  isUnread = false
   redraw()
   try {
     cases = await readCases(MAX_OFFERED)
-    listed = cases.length ? '-- Chọn hồ sơ --' : 'Chưa có hồ sơ nào'
+    firstChoice = cases.length ? '-- Chọn hồ sơ --' : 'Chưa có hồ sơ nào'
   } catch (error) {
     console.error(error)
-    listed = 'Lỗi tải danh sách'
+    firstChoice = 'Lỗi tải danh sách'
+    isUnread = true
   }
   redraw()
 }
@@ -98,7 +102,7 @@ function body() {
         choices(
           cases.map((one) => ({ value: one.id, label: optionText(one) })),
           chosen,
-          listed,
+          firstChoice,
         ),
         (value) => (chosen = value),
         { required: true },
@@ -112,7 +116,7 @@ function body() {
           : nothing
       }
       ${
-        listed === 'Lỗi tải danh sách'
+        isUnread
           ? html`<button type="button" class="btn btn-outline-secondary mt-2" data-again @click=${loadExistingCases}>
               ↻ Thử lại
             </button>`

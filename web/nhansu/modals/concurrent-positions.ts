@@ -44,7 +44,7 @@ export function openMultiPosition(id: string) {
     redraw()
   }
   const change = async (work: () => Promise<unknown>, message: string) => {
-    // The form closes with what is chosen in it meanwhile.
+    // Meanwhile nothing can be chosen: the form closes after the write, and a later choice would be lost.
     if (!(await store(() => withProgress('Đang lưu…', work), message))) return false
     await load()
     return true

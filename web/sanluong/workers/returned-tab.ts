@@ -35,16 +35,16 @@ import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 
 const outline = 'btn btn-outline-secondary'
-const weighings = { key: 'n', header: 'Số lần cân', type: 'number', sortable: true } as const
-const shortWeighings = { ...weighings, header: 'Lần cân' } as const // three columns have to fit a phone
-const kilograms = <Row>(): Column<Row>[] => [
+const weighingsColumn = { key: 'n', header: 'Số lần cân', type: 'number', sortable: true } as const
+const shortWeighingsColumn = { ...weighingsColumn, header: 'Lần cân' } as const // three columns have to fit a phone
+const kilogramColumns = <Row>(): Column<Row>[] => [
   kiloColumn('qkN', 'QK nước'),
   kiloColumn('qkC', 'QK chén'),
   kiloColumn('qkD', 'QK đông'),
   kiloColumn('qkY', 'QK dây'),
   kiloColumn('qk', 'QK tổng (kg)', true),
 ]
-const worker = <Row extends ReturnedLine | WorkerTotal>(below?: (row: Row) => unknown): Column<Row> => ({
+const workerColumn = <Row extends ReturnedLine | WorkerTotal>(below?: (row: Row) => unknown): Column<Row> => ({
   key: 'ten',
   header: 'Công nhân',
   sortable: true,
@@ -64,15 +64,15 @@ const panels = dataTable<ReturnedLine>({
 })
 const followPanels = tableRefresher(panels, {
   wide: [
-    worker(),
+    workerColumn(),
     { key: 'toId', header: 'Đội · điểm tiếp nhận', sortable: true, format: (_, row) => unitLine(row.doiId, row.toId) },
     { key: 'lo', header: 'Lô', sortable: true },
     { key: 'pc', header: 'Phần cạo', sortable: true },
     { key: 'phien', header: 'Phiên' },
-    weighings,
-    ...kilograms<ReturnedLine>(),
+    weighingsColumn,
+    ...kilogramColumns<ReturnedLine>(),
   ],
-  phone: [worker(({ pc }) => pc), shortWeighings, kiloColumn('qk', 'QK (kg)', true)],
+  phone: [workerColumn(({ pc }) => pc), shortWeighingsColumn, kiloColumn('qk', 'QK (kg)', true)],
 })
 
 // ---- by worker
@@ -87,14 +87,14 @@ const workers = dataTable<WorkerTotal>({
 const names = (ids: Set<string>, name: (id: string) => string) => [...ids].map(name).join(', ')
 const followWorkers = tableRefresher(workers, {
   wide: [
-    worker(),
+    workerColumn(),
     { key: 'dois', header: 'Đội', format: (ids: Set<string>) => names(ids, teamName).replaceAll('Đội sản xuất ', '') },
     { key: 'tos', header: 'Điểm tiếp nhận', format: (ids: Set<string>) => names(ids, pointName) },
     { key: 'pcs', header: 'Phần cạo', format: (ids: Set<string>) => names(ids, (id) => id) },
-    weighings,
-    ...kilograms<WorkerTotal>(),
+    weighingsColumn,
+    ...kilogramColumns<WorkerTotal>(),
   ],
-  phone: [worker(({ pcs }) => `${pcs.size} phần cạo`), shortWeighings, kiloColumn('qk', 'QK (kg)', true)],
+  phone: [workerColumn(({ pcs }) => `${pcs.size} phần cạo`), shortWeighingsColumn, kiloColumn('qk', 'QK (kg)', true)],
 })
 
 // ---- the tab

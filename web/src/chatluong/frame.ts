@@ -31,15 +31,15 @@ export function linkedTab() {
   return tabs[number] && number
 }
 
-async function _moTheoDuongDan() {
+async function openLinkedTab() {
   const number = linkedTab()
   return number !== undefined && showTab(number)
 }
 
 /** The tab of the address, else the first one. */
 export async function openFirst() {
-  if (!(await _moTheoDuongDan()) && !currentTab()) await goToTab()
+  if (!(await openLinkedTab()) && !currentTab()) await goToTab()
 }
 
-const names = { showTab, showKtSubTab, showHtSubTab, _moTheoDuongDan }
+const names = { showTab, showKtSubTab, showHtSubTab, _moTheoDuongDan: openLinkedTab }
 publish(names)

@@ -69,7 +69,7 @@ export function setEudrFactory(factory: string) {
 const partners = () => EudrToll.getPartners().filter(({ deletedAt }) => !deletedAt)
 
 /** The partners in the header's choice; the partner screens say when there are others. */
-async function _populatePartnerSelect() {
+async function renewPartnerChoice() {
   await EudrToll.ensureLoaded().catch(console.warn)
   redraw()
 }
@@ -195,7 +195,7 @@ async function open({ uid }: CurrentUser, account: User) {
     await goWhereGoodsAre()
   }
   // A partner's account reads no settings of the company: the built-in ones hold for it.
-  if (!eudrIsPartner) await Promise.all([EudrAccess.load(), EudrChannels.load(), _populatePartnerSelect()])
+  if (!eudrIsPartner) await Promise.all([EudrAccess.load(), EudrChannels.load(), renewPartnerChoice()])
   import('#eudr/audit').catch(console.warn) // what is written from now on leaves its entry in the change log
   startFrame({
     title: '🌍 Truy xuất nguồn gốc',
@@ -220,7 +220,7 @@ publish({
   getEudrMode: () => mode,
   getTollPartner: () => partner,
   setEudrFactory,
-  _populatePartnerSelect,
+  _populatePartnerSelect: renewPartnerChoice,
   showTab: (number: number) => goToTab(numbered(number)?.key ?? ''),
 })
 

@@ -27,22 +27,24 @@ const agreedBefore = deviceText('pdpDongYMay') === settings.policyVersion
 
 /** Undefined until the device has said who is signed in. */
 let user: User | null | undefined
-const closed = deviceText(CLOSED_ACCOUNT)
+const closedAccount = deviceText(CLOSED_ACCOUNT)
 /** Also of whoever was sent here in the middle of his work. */
 const stillHere = () =>
   deviceText('fieldEntries')
     ? 'Những gì đã nhập mà chưa gửi vẫn còn trên máy này, và gửi đi khi bạn đăng nhập lại.'
     : ''
-let problem = closed ? `Tài khoản "${closed}" đã bị vô hiệu hóa. Cần giúp, gọi ${phone}. ${stillHere()}` : ''
+let problem = closedAccount
+  ? `Tài khoản "${closedAccount}" đã bị vô hiệu hóa. Cần giúp, gọi ${phone}. ${stillHere()}`
+  : ''
 let busy = false
 let unticked = false
-let readable = false
+let isPasswordShown = false
 let leaving = false
 let version = ''
 
 // Sign-in
 
-const tried = { count: 0 }
+const attempts = { count: 0 }
 
 async function submit(event: Event) {
   event.preventDefault()
@@ -60,10 +62,10 @@ async function submit(event: Event) {
   keepOnDevice(CLOSED_ACCOUNT, undefined)
   busy = true
   redraw()
-  const attempt = ++tried.count
+  const attempt = ++attempts.count
   try {
     await signIn(username, password, (text) => {
-      if (attempt !== tried.count) return // an answer to an earlier try
+      if (attempt !== attempts.count) return // an answer to an earlier try
       problem = text
       redraw()
     })
@@ -77,17 +79,17 @@ async function submit(event: Event) {
 }
 
 /** Whoever made an account, or set its password anew, still knows the password. */
-let isGiven = false
-async function knowsPassword(account: User, renew = false) {
+let hasGivenPassword = false
+async function readGivenPassword(account: User, renew = false) {
   const token = account.getIdTokenResult(renew).catch(() => account.getIdTokenResult())
-  isGiven = !isShared(account) && (await token).claims.givenPassword === true
+  hasGivenPassword = !isShared(account) && (await token).claims.givenPassword === true
   redraw()
-  return isGiven
+  return hasGivenPassword
 }
 async function askForOwnPassword(account: User) {
-  if (!(await knowsPassword(account))) return
+  if (!(await readGivenPassword(account))) return
   await chooseOwnPassword(account, displayName(account))
-  if (!(await knowsPassword(account))) void loadMenu() // with what waited for his own password
+  if (!(await readGivenPassword(account))) void loadMenu() // with what waited for his own password
 }
 
 /** To the page that sent the person here, if one did. */
@@ -119,9 +121,14 @@ const loginPane = () =>
       <div>
         <label class="form-label" for="p">Mật khẩu</label>
         <div class="input-group">
-          <input class="form-control" id="p" type=${readable ? 'text' : 'password'} autocomplete="current-password" />
-          ${button(readable ? 'Ẩn' : 'Hiện', () => {
-            readable = !readable
+          <input
+            class="form-control"
+            id="p"
+            type=${isPasswordShown ? 'text' : 'password'}
+            autocomplete="current-password"
+          />
+          ${button(isPasswordShown ? 'Ẩn' : 'Hiện', () => {
+            isPasswordShown = !isPasswordShown
             redraw()
           })}
         </div>
@@ -236,7 +243,8 @@ const menuPane = (account: User) =>
     </header>
     <main class="p-3 flex-fill">
       ${menu?.troubles?.map((text) => html`<p class="alert alert-danger" role="alert">${text}</p>`)}
-      ${isGiven ? ownPasswordBar(() => askForOwnPassword(account)) : nothing} ${leftWork()}${workStrip()}${menuBody()}
+      ${hasGivenPassword ? ownPasswordBar(() => askForOwnPassword(account)) : nothing}
+      ${leftWork()}${workStrip()}${menuBody()}
     </main>
     <footer class="p-3 text-center text-secondary">
       <a class="btn btn-link" href="#" ?hidden=${isShared(account)} @click=${recoveryAddress}
@@ -339,7 +347,7 @@ onAuthStateChanged(auth, (account) => {
     })
     .catch((error: unknown) => console.warn('[portal]', error))
   // Whoever was just appointed has a token of before.
-  knowsPassword(account, true)
+  readGivenPassword(account, true)
     .then(async (given) => given || (await import('#profile/account-recovery')).KhoiPhuc.xetNhac(account)) // one question at a time
     .catch((error: unknown) => console.warn('[portal]', error))
 })

@@ -32,13 +32,13 @@ import { allSessions, myRecord } from '#vpp/page'
 import { loadSessions } from '#vpp/sessions/sessions'
 import { chosen } from '#vpp/warehouse/lists'
 
-type Told = Omit<SupplyNotice, 'createdBy' | 'createdByName' | 'createdAt' | 'status'>
+type NoticeContent = Omit<SupplyNotice, 'createdBy' | 'createdByName' | 'createdAt' | 'status'>
 
-function job(told: Told): SupplyNotice {
+function noticeWith(told: NoticeContent): SupplyNotice {
   const { id: createdBy, name: createdByName } = myRecord()
   return { ...told, createdBy, createdByName, createdAt: serverTimestamp() as unknown as Date, status: 'pending' }
 }
-const queued = () => doc(collection(db, SUPPLY_NOTICES))
+const newPlace = () => doc(collection(db, SUPPLY_NOTICES))
 
 export async function notifyNewSession(sessionId: string, sessionName: string, endDate: string) {
   const body = `Đợt "${sessionName}" đã mở. Hạn đăng ký: ${showDay(endDate)}`
@@ -46,7 +46,7 @@ export async function notifyNewSession(sessionId: string, sessionName: string, e
   try {
     // Under the session's own id: a session is announced once.
     const place = doc(db, SUPPLY_NOTICES, `NEW_SESSION-${sessionId}`)
-    await setDoc(place, job({ type: 'NEW_SESSION', message, sessionId, sessionName, endDate, sendToAll: true }))
+    await setDoc(place, noticeWith({ type: 'NEW_SESSION', message, sessionId, sessionName, endDate, sendToAll: true }))
   } catch (error) {
     console.error('[VPP]', error)
   }
@@ -80,12 +80,12 @@ export async function notifyGoodsArrived() {
     const body = `Văn phòng phẩm đợt "${sessionName}" đã về. Vui lòng đến Văn Thư để nhận.`
     const message = { title: '📦 VPP đã về - Hãy đến nhận hàng', body }
     const { id: notifiedBy, name: notifiedByName } = myRecord()
-    const notice = queued()
+    const notice = newPlace()
     await runTransaction(db, async (transaction) => {
       const now = (await transaction.get(place)).data() as SupplySession | undefined
       if (instantOf(now?.notifiedAt)?.getTime() !== instantOf(notifiedAt)?.getTime())
         throw new Error(`${now?.notifiedByName || 'Người khác'} vừa gửi thông báo của đợt này.`)
-      transaction.set(notice, job({ type: 'GOODS_ARRIVED', message, sessionId, sessionName, userIds }))
+      transaction.set(notice, noticeWith({ type: 'GOODS_ARRIVED', message, sessionId, sessionName, userIds }))
       transaction.update(place, { notifiedAt: serverTimestamp(), notifiedBy, notifiedByName })
     })
     const copy = allSessions.find(({ id }) => id === sessionId)
@@ -112,7 +112,7 @@ export async function sendOrderStatusNotification(
   const { id: orderId, requesterId } = order
   const about = { orderId, orderCode, action, approverLevel, notes, userIds: [requesterId] }
   try {
-    await setDoc(queued(), job({ type: 'ORDER_STATUS_CHANGE', message, ...about }))
+    await setDoc(newPlace(), noticeWith({ type: 'ORDER_STATUS_CHANGE', message, ...about }))
   } catch (error) {
     console.error('[VPP]', error)
   }

@@ -6,14 +6,15 @@ import { publish } from '#utils/modules'
 export const LIMIT_FACTOR = 2 * Math.SQRT2
 
 type Results = readonly unknown[]
-const soHoc = (list: Results) => list.filter((one): one is number => typeof one === 'number' && Number.isFinite(one))
+const numbersIn = (list: Results) =>
+  list.filter((one): one is number => typeof one === 'number' && Number.isFinite(one))
 const total = (list: readonly number[]) => list.reduce((sum, one) => sum + one, 0)
 const numberOf = (value: unknown) =>
   value === null || value === undefined || value === '' ? Number.NaN : Number(value)
 
 /** Mean. */
 export function mean(list: Results) {
-  const numbers = soHoc(list)
+  const numbers = numbersIn(list)
   return numbers.length ? total(numbers) / numbers.length : Number.NaN
 }
 
@@ -21,8 +22,8 @@ export function mean(list: Results) {
 const NOISE = 1e-12
 
 /** Standard deviation of a sample. */
-function dlc(list: Results) {
-  const numbers = soHoc(list)
+function sampleDeviation(list: Results) {
+  const numbers = numbersIn(list)
   if (numbers.length < 2) return Number.NaN
   const middle = mean(numbers)
   const spread = Math.sqrt(total(numbers.map((one) => (one - middle) ** 2)) / (numbers.length - 1))
@@ -46,7 +47,7 @@ const TINY = 1e-300
 const notZero = (value: number) => (Math.abs(value) < TINY ? TINY : value)
 
 /** Continued fraction of the incomplete beta function. */
-function betacf(a: number, b: number, x: number) {
+function betaFraction(a: number, b: number, x: number) {
   let c = 1
   let d = 1 / notZero(1 - ((a + b) * x) / (a + 1))
   let value = d
@@ -64,15 +65,15 @@ function betacf(a: number, b: number, x: number) {
   return value
 }
 
-function ibeta(x: number, a: number, b: number) {
+function incompleteBeta(x: number, a: number, b: number) {
   if (x <= 0) return 0
   if (x >= 1) return 1
   const front = Math.exp(lnGamma(a + b) - lnGamma(a) - lnGamma(b) + a * Math.log(x) + b * Math.log(1 - x))
-  return x < (a + 1) / (a + b + 2) ? (front * betacf(a, b, x)) / a : 1 - (front * betacf(b, a, 1 - x)) / b
+  return x < (a + 1) / (a + b + 2) ? (front * betaFraction(a, b, x)) / a : 1 - (front * betaFraction(b, a, 1 - x)) / b
 }
 
 /** Where a rising function reaches a level. */
-function chiaDoi(of: (x: number) => number, level: number) {
+function bisect(of: (x: number) => number, level: number) {
   let [low, high] = [0, 1e7]
   for (let turn = 0; turn < 200; turn++) {
     const middle = (low + high) / 2
@@ -84,11 +85,11 @@ function chiaDoi(of: (x: number) => number, level: number) {
 
 /** Two-tailed inverse of Student's t. */
 export const inverseT = (probability: number, df: number) =>
-  chiaDoi((t) => -ibeta(df / (df + t * t), df / 2, 0.5), -probability)
+  bisect((t) => -incompleteBeta(df / (df + t * t), df / 2, 0.5), -probability)
 
 /** x with P(F ≤ x) = q. */
 export const inverseF = (q: number, d1: number, d2: number) =>
-  chiaDoi((x) => ibeta((d1 * x) / (d1 * x + d2), d1 / 2, d2 / 2), q)
+  bisect((x) => incompleteBeta((d1 * x) / (d1 * x + d2), d1 / 2, d2 / 2), q)
 
 // ---- critical values
 
@@ -110,15 +111,21 @@ const limits = ['r', 'rPct', 'R', 'RPct'] as const
 type Limit = (typeof limits)[number]
 export type PrecisionLimits = Partial<Record<Limit, unknown>>
 
+/** How many results he has, their mean and standard deviation. */
 export interface Analyst {
   n: number
   tb: number
   s: number
 }
+/**
+ * Limits of repeatability (`r`) and reproducibility (`R`), also in percent of the mean `m`. `tra` (`tra5`) and `tra1` are the
+ * critical values at 5 % and 1 %, `danhGia` the verdicts.
+ */
 export interface Precision extends Record<Limit, number> {
   grubbs: { Gp: number; Gp1: number; tra5: number; tra1: number; danhGia: ResultVerdict }
   cochran: { C: number; n: number; tra: number; tra1: number; danhGia: ResultVerdict }
   T: Record<'T1' | 'T2' | 'T3' | 'T4' | 'T5', number>
+  /** Variances: of repeated results, between analysts, and of both together. */
   s2r: number
   s2L: number
   s2R: number
@@ -129,12 +136,13 @@ export interface Precision extends Record<Limit, number> {
   sR: number
   danhGia: Record<Limit, ResultVerdict>
 }
+/** `p` analysts (`knv`) have results; `loi` says why nothing can be reckoned. */
 export type PrecisionResult = { p: number; knv: Analyst[]; loi?: undefined } & Precision
 export type NoPrecision = { p: number; knv: Analyst[]; loi: string }
 
 function grubbs(means: readonly number[]): Precision['grubbs'] {
   const middle = mean(means)
-  const spread = dlc(means)
+  const spread = sampleDeviation(means)
   const Gp = (Math.max(...means) - middle) / spread
   const Gp1 = (middle - Math.min(...means)) / spread
   const limit5 = grubbsTra(means.length, 0.05)
@@ -174,13 +182,13 @@ function cochran(analysts: readonly Analyst[], fixed: unknown): Precision['cochr
 /** `sets`: the results of each analyst. */
 export function tinhDoChum(
   sets: readonly Results[],
-  gh: PrecisionLimits = {},
-  opt: { cochranTra?: unknown } = {},
+  allowed: PrecisionLimits = {},
+  options: { cochranTra?: unknown } = {},
 ): PrecisionResult | NoPrecision {
   const knv = sets
-    .map(soHoc)
+    .map(numbersIn)
     .filter(({ length }) => length)
-    .map((numbers) => ({ n: numbers.length, tb: mean(numbers), s: dlc(numbers) }))
+    .map((numbers) => ({ n: numbers.length, tb: mean(numbers), s: sampleDeviation(numbers) }))
   const p = knv.length
   if (p < 2) return { p, knv, loi: 'Cần ít nhất 2 kiểm nghiệm viên có số liệu' }
   const T1 = total(knv.map((one) => one.n * one.tb))
@@ -189,7 +197,7 @@ export function tinhDoChum(
   const T4 = total(knv.map(({ n }) => n * n))
   const T5 = total(knv.map(({ n, s }) => (n < 2 ? 0 : (n - 1) * s * s)))
   const s2r = T5 / (T3 - p)
-  const ofMeans = dlc(knv.map((one) => one.tb)) && (T2 * T3 - T1 ** 2) / (T3 * (p - 1))
+  const ofMeans = sampleDeviation(knv.map((one) => one.tb)) && (T2 * T3 - T1 ** 2) / (T3 * (p - 1))
   const between = ((ofMeans - s2r) * T3 * (p - 1)) / (T3 ** 2 - T4)
   const s2Lam = between < 0
   const s2L = s2Lam ? 0 : between
@@ -204,14 +212,14 @@ export function tinhDoChum(
     RPct: ((LIMIT_FACTOR * sR) / m) * 100,
   }
   const judge = (key: Limit): ResultVerdict => {
-    const limit = numberOf(gh[key])
+    const limit = numberOf(allowed[key])
     return Number.isFinite(limit) ? (limit > found[key] ? 'Đạt' : 'Không đạt') : '—'
   }
   return {
     p,
     knv,
     grubbs: grubbs(knv.map((one) => one.tb)),
-    cochran: cochran(knv, opt.cochranTra),
+    cochran: cochran(knv, options.cochranTra),
     T: { T1, T2, T3, T4, T5 },
     s2r,
     s2L,
@@ -240,11 +248,14 @@ export interface UncertaintyInput {
   d?: unknown
 }
 export interface Uncertainty {
+  /** The bias, and how uncertain it is. */
   d: number
   uDelta: number
+  /** Combined, and expanded: twice as much. */
   uc: number
   U: number
   biasPct: number | null
+  /** Below the root of `uDelta` stood a negative number, which counts as 0. */
   amTrongCan: boolean
   loi?: undefined
 }
@@ -285,8 +296,8 @@ export const docDan = (text: string): PastedCell[][] =>
 
 export const QlclMvCalc = {
   tb: mean,
-  dlc,
-  ibeta,
+  dlc: sampleDeviation,
+  ibeta: incompleteBeta,
   tinv: inverseT,
   finv: inverseF,
   grubbsTra,

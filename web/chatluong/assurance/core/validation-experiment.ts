@@ -87,7 +87,7 @@ export function computeExperiment({ dan, hang, nLap, gh, u }: Experiment) {
 export type ExperimentResult = ReturnType<typeof computeExperiment>
 
 /** For the table of the version: four significant digits; what cannot be reckoned is no figure. */
-function _mvTron(value: number, digits = 4): number | null {
+function toSignificantDigits(value: number, digits = 4): number | null {
   if (!Number.isFinite(value)) return null
   return value && round(value, Math.max(0, digits - 1 - Math.floor(Math.log10(Math.abs(value)))))
 }
@@ -97,11 +97,16 @@ export function entryFigures({ dc, u }: ExperimentResult['kq'][number]): Partial
   if (dc.loi !== undefined) return {}
   const { r, rPct, R, RPct } = dc
   const figures: Partial<ValidationEntry> = Number.isFinite(R)
-    ? { r: _mvTron(r), rPct: _mvTron(rPct), R: _mvTron(R), RPct: _mvTron(RPct) }
+    ? {
+        r: toSignificantDigits(r),
+        rPct: toSignificantDigits(rPct),
+        R: toSignificantDigits(R),
+        RPct: toSignificantDigits(RPct),
+      }
     : {}
   if (u && u.loi === undefined) {
-    figures.U = _mvTron(u.U)
-    if (u.biasPct !== null) figures.bias = _mvTron(u.biasPct, 5)
+    figures.U = toSignificantDigits(u.U)
+    if (u.biasPct !== null) figures.bias = toSignificantDigits(u.biasPct, 5)
   }
   return figures
 }

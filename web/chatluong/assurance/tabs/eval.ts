@@ -22,7 +22,7 @@ import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 
 const filter = { indicator: '', result: '' }
-function _setEvalFilter(field: keyof typeof filter, value: string) {
+function setFilter(field: keyof typeof filter, value: string) {
   filter[field] = value
   redraw()
 }
@@ -34,7 +34,7 @@ const owner: ListOwner = {
   options: { book: evaluations },
   may: mayWork,
   mo: openEval,
-  loc: (result) => _setEvalFilter('result', result),
+  loc: (result) => setFilter('result', result),
 }
 
 function verdict({ id, overallResult, correctiveActionId }: Evaluation) {
@@ -76,7 +76,7 @@ export function view() {
         filter.indicator,
         'Mọi chỉ tiêu',
       ),
-      (value) => _setEvalFilter('indicator', value),
+      (value) => setFilter('indicator', value),
     ),
     above: QlclBuocQC(),
     followed: { danhgia: 'phiên đánh giá' },
@@ -156,7 +156,7 @@ async function printPL4(id: string) {
   })
 }
 
-const operations = { _setEvalFilter, printPL4 }
+const operations = { _setEvalFilter: setFilter, printPL4 }
 offerAssurance(operations)
 type Operations = typeof operations
 declare module '#chatluong/assurance/assurance-module' {

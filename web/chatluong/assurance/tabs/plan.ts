@@ -34,7 +34,7 @@ const frequencyOf = (item: PlanItem | undefined) => item?.frequency || USUAL_CHE
 
 const mayPlan = () => me.may('laboratory.canManageHR') || me.may('laboratory.canApprove')
 
-function _setPlanYear(year: number | string) {
+function showYear(year: number | string) {
   chosen = +year || chosen
   redraw()
 }
@@ -50,7 +50,7 @@ export function view() {
       <select
         class="form-select w-auto"
         id="qaPlanYear"
-        @change=${({ target }: Event) => _setPlanYear((target as HTMLSelectElement).value)}
+        @change=${({ target }: Event) => showYear((target as HTMLSelectElement).value)}
       >
         ${choices(years.map(String), String(year))}
       </select>
@@ -194,12 +194,12 @@ async function printPL1() {
   })
 }
 
-const operations = { openPlanItem, _setPlanYear, printPL1 }
+const operations = { openPlanItem, _setPlanYear: showYear, printPL1 }
 offerAssurance(operations)
 declare module '#chatluong/assurance/assurance-module' {
   interface Assurance {
     openPlanItem: typeof openPlanItem
-    _setPlanYear: typeof _setPlanYear
+    _setPlanYear: typeof showYear
     printPL1: typeof printPL1
   }
 }

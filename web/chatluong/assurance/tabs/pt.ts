@@ -181,7 +181,7 @@ function detail(round: PtRound) {
           'ptNhom',
           'Nhóm chỉ tiêu',
           choices(['SVR', 'Latex'], group),
-          (value) => _ptDoiNhom(value as 'SVR' | 'Latex'),
+          (value) => changeGroup(value as 'SVR' | 'Latex'),
           { look: 'col-sm-6 col-lg-4', disabled: !may },
         )}
       </div>
@@ -215,7 +215,7 @@ function detail(round: PtRound) {
           </tbody>
         </table>
       </div>
-      ${may ? html`<div>${button('+ Thêm chỉ tiêu', _ptThemChiTieu)}</div>` : nothing}
+      ${may ? html`<div>${button('+ Thêm chỉ tiêu', addIndicator)}</div>` : nothing}
       <h3 class="h6 mt-4">Giấy tờ của đợt</h3>
       <div class="row g-3">
         ${documents.map(
@@ -286,7 +286,7 @@ function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
       style="min-width:7.5rem"
       aria-label="${label}, ${labelOf(row.ma)}"
       ?disabled=${!may}
-      @change=${({ target }: Event) => _ptSetCell(at, field, (target as HTMLSelectElement).value)}
+      @change=${({ target }: Event) => setCell(at, field, (target as HTMLSelectElement).value)}
     >
       ${choices(options, row[field] as string, first)}
     </select>`
@@ -297,7 +297,7 @@ function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
         value: row[field],
         disabled: !may,
         signed: field === 'z',
-        change: (value) => _ptSetCell(at, field, value),
+        change: (value) => setCell(at, field, value),
       })}
     </td>`
   const own = groupIndicators(groupOf(round)).map(({ key, label }) => ({ value: key, label }))
@@ -319,7 +319,7 @@ function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
         aria-label="Ghi chú, ${labelOf(row.ma)}"
         ?disabled=${!may}
         .value=${unlessTyped(row.ghiChu)}
-        @change=${({ target }: Event) => _ptSetCell(at, 'ghiChu', (target as HTMLInputElement).value)}
+        @change=${({ target }: Event) => setCell(at, 'ghiChu', (target as HTMLInputElement).value)}
       />
     </td>
     <td data-label="Hồ sơ">${files(round, 'hoSo', row.hoSo, may)}</td>
@@ -331,7 +331,7 @@ function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
                 ${sheetLink(sheet, row.kyHieu !== '2*')}
               </div>`
             : may && row.kyHieu === '2*'
-              ? busyButton('Lập phiếu HĐKP', () => _ptTaoCAR(at), { look: 'btn btn-sm btn-outline-danger' })
+              ? busyButton('Lập phiếu HĐKP', () => raiseCorrection(at), { look: 'btn btn-sm btn-outline-danger' })
               : nothing
         }
         ${
@@ -341,7 +341,7 @@ function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
                 class="btn btn-link text-danger"
                 title="Bỏ chỉ tiêu"
                 aria-label="Bỏ chỉ tiêu ${labelOf(row.ma)}"
-                @click=${() => _ptXoaChiTieu(at)}
+                @click=${() => removeIndicator(at)}
               >
                 🗑
               </button>`
@@ -364,7 +364,7 @@ async function saveRound() {
   const doubts = far.map(({ ma, z }) => `${labelOf(ma)}: z-score ${typedNumber(z)}`)
   return row && (await askOnce(doubts, row)) ? proficiencyRegister.luu() : false
 }
-const _ptSet = (field: string, value: unknown) => proficiencyRegister.dat(field, value)
+const setField = (field: string, value: unknown) => proficiencyRegister.dat(field, value)
 
 /** A bad result does not vanish under its corrective action, nor become that of another indicator. */
 function isHeld(row: PtRow) {
@@ -378,7 +378,7 @@ function isHeld(row: PtRow) {
   return held
 }
 
-function _ptSetCell(at: number, field: keyof PtRow, value: unknown) {
+function setCell(at: number, field: keyof PtRow, value: unknown) {
   const row = proficiencyRegister.row?.chiTieu[at]
   if (row && !(field === 'ma' && isHeld(row))) {
     const changed = changeCell(row, field, value)
@@ -390,7 +390,7 @@ function _ptSetCell(at: number, field: keyof PtRow, value: unknown) {
   redraw()
 }
 
-async function _ptDoiNhom(group: 'SVR' | 'Latex') {
+async function changeGroup(group: 'SVR' | 'Latex') {
   const round = proficiencyRegister.row
   if (!round || groupOf(round) === group) return
   const dropped = round.chiTieu.filter((row) => !belongsTo(group, row))
@@ -404,7 +404,7 @@ async function _ptDoiNhom(group: 'SVR' | 'Latex') {
   redraw()
 }
 
-function _ptThemChiTieu() {
+function addIndicator() {
   const round = proficiencyRegister.row
   if (!round) return
   const next = groupIndicators(groupOf(round)).find(({ key }) => !round.chiTieu.some(({ ma }) => ma === key))
@@ -413,7 +413,7 @@ function _ptThemChiTieu() {
   redraw()
 }
 
-async function _ptXoaChiTieu(at: number) {
+async function removeIndicator(at: number) {
   const round = proficiencyRegister.row
   const row = round?.chiTieu[at]
   if (!round || !row || isHeld(row)) return
@@ -433,7 +433,7 @@ async function _ptXoaChiTieu(at: number) {
 }
 
 /** A corrective action for an unsatisfactory result. */
-async function _ptTaoCAR(at: number) {
+async function raiseCorrection(at: number) {
   const round = proficiencyRegister.row
   const row = round?.chiTieu[at]
   if (!round || !row) return
@@ -499,12 +499,12 @@ const operations = {
   openRound,
   closeRound,
   saveRound,
-  _ptSet,
-  _ptSetCell,
-  _ptDoiNhom,
-  _ptThemChiTieu,
-  _ptXoaChiTieu,
-  _ptTaoCAR,
+  _ptSet: setField,
+  _ptSetCell: setCell,
+  _ptDoiNhom: changeGroup,
+  _ptThemChiTieu: addIndicator,
+  _ptXoaChiTieu: removeIndicator,
+  _ptTaoCAR: raiseCorrection,
   printPT,
 }
 offerAssurance(operations)

@@ -31,7 +31,7 @@ const steps = [
 ] as const
 
 /** The record whose steps are followed: what was confirmed for a person is kept in the profile. */
-function _banGhiNhanSu({ id }: Person): FollowedRecord & { userId: string; supervisedFrom?: string } {
+function followedRecordOf({ id }: Person): FollowedRecord & { userId: string; supervisedFrom?: string } {
   const profile = profileOf(id)
   return profile?.id === id ? profile : { id, userId: id, supervisedFrom: profile?.supervisedFrom }
 }
@@ -42,7 +42,7 @@ const row = (person: Person) => {
     <td>
       <b>${nameOfPerson(person)}</b><br />
       <span class="small text-secondary">${employeeNumber(person)}</span>
-      ${followBadge('nhansu', _banGhiNhanSu(person))}
+      ${followBadge('nhansu', followedRecordOf(person))}
     </td>
     <td>${positionOf(person.id) || '—'}</td>
     <td>
@@ -65,7 +65,7 @@ ban có chữ "QLCL" hoặc "chất lượng". Kiểm tra phòng ban của nhân
 const readAgain = () => void Promise.all([loadPersonnel(), allBooks.load()])
 
 /** New colleagues whose supervision ends soon, or who have not proven themselves by an accuracy test. */
-function _renderSupervisionAlertsBanner() {
+function alertsBanner() {
   const { ending, unproven } = supervisionAlerts(profiles.rows.filter(({ id, userId }) => worksHere(userId || id)))
   if (!ending.length && !unproven.length) return ''
   return html`<div class="alert alert-warning py-2 mb-2">
@@ -83,8 +83,7 @@ export function view() {
   if (arePeopleUnread()) return failure('Không tải được danh sách nhân viên.', 'Kiểm tra mạng rồi thử lại.', readAgain)
   if (allBooks.problem && !allBooks.rows.length) return oldCopy(allBooks) // nobody's steps are known
   const people = laboratoryPeople(personnelList)
-  return html`${oldCopy(allBooks)} ${_renderSupervisionAlertsBanner()}
-    ${followUp('nhansu', people.map(_banGhiNhanSu), 'nhân viên')}
+  return html`${oldCopy(allBooks)} ${alertsBanner()} ${followUp('nhansu', people.map(followedRecordOf), 'nhân viên')}
     <div class="card k-scroll">
       <table class="table table-hover k-table k-stack mb-0">
         <thead>

@@ -21,9 +21,9 @@ const phases: Record<Phase, [label: string, look: string]> = {
   official: ['✓ Chính thức', 'badge fs-6 text-success-emphasis bg-success-subtle'],
   none: ['—', 'badge fs-6 text-secondary-emphasis bg-secondary-subtle'],
 }
-const _phaseBadge = (phase: Phase) => html`<span class=${phases[phase][1]}>${phases[phase][0]}</span>`
+const phaseBadge = (phase: Phase) => html`<span class=${phases[phase][1]}>${phases[phase][0]}</span>`
 
-const _supervisionCard = (title: string, count: number, colour: string, subtitle: string) =>
+const countCard = (title: string, count: number, colour: string, subtitle: string) =>
   html`<div class="k-kpi" style="border-left-color:var(${colour})">
     ${title}<b style="color:var(${colour})">${count}</b><small class="text-secondary">${subtitle}</small>
   </div>`
@@ -42,7 +42,7 @@ function row(profile: Profile) {
         ${[positionLabel(profile.chucDanhHienTai), !isHere(profile) && 'đã nghỉ hoặc tạm vắng'].filter(Boolean).join(' · ')}
       </div>
     </td>
-    <td>${_phaseBadge(phase)}</td>
+    <td>${phaseBadge(phase)}</td>
     <td>${showDay(from)} → ${showDay(until)}</td>
     <td>
       <div class="progress" role="progressbar" aria-valuenow=${percent} aria-label="Đã qua" style="min-width:8rem">
@@ -66,7 +66,7 @@ function row(profile: Profile) {
   </tr>`
 }
 
-const _renderPlaceholder = (title: string, message: string) =>
+const placeholder = (title: string, message: string) =>
   empty(title, html`<span class="text-secondary">${message}</span>`, '🔍')
 
 export function view() {
@@ -74,7 +74,7 @@ export function view() {
   if (!shown.length)
     return html`${oldCopy(profiles)}
       <div class="card">
-        ${_renderPlaceholder(
+        ${placeholder(
           'Chưa có nhân viên mới nào đang theo dõi',
           'Ghi ngày bắt đầu giám sát trong hồ sơ cá nhân thì nhân viên hiện ở đây.',
         )}
@@ -85,10 +85,10 @@ export function view() {
   const { ending, unproven } = supervisionAlerts(here)
   return html`${oldCopy(profiles)}
     <div class="k-kpis mb-3">
-      ${_supervisionCard('Đang đào tạo', count('training'), '--k-warn', '60 ngày đầu')}
-      ${_supervisionCard('Đang giám sát', count('supervised'), '--k-info', `${ending.length} người sắp hết hạn`)}
-      ${_supervisionCard('Chính thức', count('official'), '--k-ok', 'đã hết thời gian giám sát')}
-      ${_supervisionCard('Thiếu hồ sơ độ chính xác', unproven.length, '--k-bad', 'chưa có lần kiểm tra nào đạt')}
+      ${countCard('Đang đào tạo', count('training'), '--k-warn', '60 ngày đầu')}
+      ${countCard('Đang giám sát', count('supervised'), '--k-info', `${ending.length} người sắp hết hạn`)}
+      ${countCard('Chính thức', count('official'), '--k-ok', 'đã hết thời gian giám sát')}
+      ${countCard('Thiếu hồ sơ độ chính xác', unproven.length, '--k-bad', 'chưa có lần kiểm tra nào đạt')}
     </div>
     <div class="card k-scroll">
       <table class="table table-hover k-table k-stack mb-0">

@@ -17,7 +17,7 @@ export const publicStatusTexts: Record<LotStatus, string> = {
 
 type Named = Pick<LotResult, 'factory' | 'grade' | 'batchNM' | 'materialSource'>
 /** Factories begin their numbers again each year, so the year of production belongs to the name. */
-const _qlrDocId = ({ factory, grade, batchNM, materialSource }: Named, year: string) =>
+const resultDocumentId = ({ factory, grade, batchNM, materialSource }: Named, year: string) =>
   documentId([year, factory, gradeKey(grade), batchNM, materialSource].join('|'))
 
 const indicatorNames: Partial<Record<string, SvrIndicator>> = {
@@ -73,7 +73,7 @@ export function lotResult({ report, sample, lot, status, verdict, now }: Publish
     finalPdfUrl: report.finalPdfUrl,
     updatedAt: now,
   }
-  return [_qlrDocId(result, productionYear(sample)), result]
+  return [resultDocumentId(result, productionYear(sample)), result]
 }
 
 /** Does the result belong to this lot of the laboratory? */

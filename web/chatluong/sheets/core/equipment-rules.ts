@@ -137,7 +137,7 @@ export const runsOfLot = (runs: readonly EquipmentRun[], lot?: string) =>
   lot ? runs.filter(({ lots }) => lots?.some((one) => String(one) === String(lot))) : runs
 
 /** Texts "HH:MM" of one date. Runs that only touch do not overlap; a missing date is any date. */
-function _timeRangesOverlap(a: TimeSlot | undefined, b: TimeSlot | undefined) {
+function doOverlap(a: TimeSlot | undefined, b: TimeSlot | undefined) {
   if (!a || !b || (a.date && b.date && a.date !== b.date)) return false
   return !!a.start && !!a.end && !!b.start && !!b.end && a.start < b.end && b.start < a.end
 }
@@ -157,7 +157,7 @@ export function overlappingRuns(indicator: string, runs: readonly EquipmentRun[]
           if (
             name &&
             name === chosenInstruments(runs[j]!)[key] &&
-            _timeRangesOverlap(first.times?.[time], runs[j]!.times?.[time])
+            doOverlap(first.times?.[time], runs[j]!.times?.[time])
           )
             warnings.push(`${label} "${name}": lần ${i + 1} và lần ${j + 1} trùng thời gian (${time})!`)
         }

@@ -76,11 +76,10 @@ export function gradesOffered(): string[] {
 
 // ---- limits
 
-const _cpkGetSpecForSVR = (grade: string, indicator: string): SpecLimits => svrLimits(getActiveSpecs(grade), indicator)
-const _cpkGetSpecForLatex = (grade: string, indicator: string): SpecLimits =>
-  latexLimits(getLatexSpecs(grade), indicator)
+const svrLimitsNow = (grade: string, indicator: string): SpecLimits => svrLimits(getActiveSpecs(grade), indicator)
+const latexLimitsNow = (grade: string, indicator: string): SpecLimits => latexLimits(getLatexSpecs(grade), indicator)
 export const limitsFor = ({ type, grade }: Choice, indicator: string) =>
-  type === 'SVR' ? _cpkGetSpecForSVR(grade, indicator) : _cpkGetSpecForLatex(grade, indicator)
+  type === 'SVR' ? svrLimitsNow(grade, indicator) : latexLimitsNow(grade, indicator)
 
 // ---- a run
 
@@ -147,8 +146,8 @@ const names = {
   _cpkResults: capabilityResults,
   _cpkCalcIndices: capabilityOf,
   _cpkRating: capabilityRating,
-  _cpkGetSpecForSVR,
-  _cpkGetSpecForLatex,
+  _cpkGetSpecForSVR: svrLimitsNow,
+  _cpkGetSpecForLatex: latexLimitsNow,
   _cpkMean: mean,
   _cpkStdDev: deviation,
 }

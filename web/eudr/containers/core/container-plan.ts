@@ -10,7 +10,7 @@ export const balesPerContainer = (tons: number | undefined, baleWeight: number |
 export const containerCount = (bales: number, perContainer: number) =>
   bales > 0 && perContainer > 0 ? Math.ceil(bales / perContainer) : 0
 
-const _balesPerCont = ({ balesPerCont = 0, contTons, baleWeight }: Instruction) =>
+const balesInEach = ({ balesPerCont = 0, contTons, baleWeight }: Instruction) =>
   balesPerCont > 0 ? balesPerCont : balesPerContainer(contTons, baleWeight)
 
 export interface Slot {
@@ -42,7 +42,7 @@ export function containerPlan(
   editedId = '',
   wanted = 0,
 ): ContainerPlan {
-  const bpc = _balesPerCont(instruction)
+  const bpc = balesInEach(instruction)
   const tong = instruction.bales ?? 0
   const soCont = instruction.soCont || Math.min(containerCount(tong, bpc), MOST_CONTAINERS)
   const own = containers

@@ -72,9 +72,9 @@ export function plotsIn(features: readonly (PartnerFeature | null)[]) {
 }
 
 /** Square metres on a flat piece of earth. Some programs leave out the last corner, which is the first. */
-function _ringArea(ring: Ring): number {
+function ringArea(ring: Ring): number {
   if (ring.length < 3) return 0
-  if (String(ring[0]) !== String(ring.at(-1))) return _ringArea([...ring, ring[0]!])
+  if (String(ring[0]) !== String(ring.at(-1))) return ringArea([...ring, ring[0]!])
   const middle = ring.reduce((sum, [, lat]) => sum + lat!, 0) / ring.length
   const [east, north] = [111_320 * Math.cos((middle * Math.PI) / 180), 110_574]
   let total = 0
@@ -86,11 +86,11 @@ function _ringArea(ring: Ring): number {
 }
 
 /** Hectares with two decimals. */
-function _geomAreaHa(geometry: Geometry | null | undefined): number {
+function hectaresOf(geometry: Geometry | null | undefined): number {
   const outline = geometry?.type === 'Polygon' || geometry?.type === 'MultiPolygon' ? (geometry as Outline) : undefined
   const total = outlineParts(outline).reduce(
     (sum, [border, ...holes]) =>
-      sum + (border ? _ringArea(border) : 0) - holes.reduce((gone, hole) => gone + _ringArea(hole), 0),
+      sum + (border ? ringArea(border) : 0) - holes.reduce((gone, hole) => gone + ringArea(hole), 0),
     0,
   )
   return round(total / 10_000, 2)
@@ -99,7 +99,7 @@ function _geomAreaHa(geometry: Geometry | null | undefined): number {
 /** Of the file, "2,5" as well as 2.5; else of the outline. */
 export function areaOf({ properties, geometry }: PartnerFeature): number {
   const written = firstProperty(properties, AREA)
-  return (readNumber(written) ?? parseFloat(String(written))) || _geomAreaHa(geometry)
+  return (readNumber(written) ?? parseFloat(String(written))) || hectaresOf(geometry)
 }
 
 export function plotsOf(

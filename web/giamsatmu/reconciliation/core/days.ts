@@ -5,45 +5,56 @@ import { deviation, mean, round } from '#utils/numbers'
 export interface DayEntry {
   ngay: string
   /** Dry kg: expected by weighings, returned after acceptance; of the latter latex, cup lump, coagulum, scrap. */
-  dk: number
-  qt: number
-  n: number
-  c: number
-  d: number
-  y: number
-  soCN: number
-  soPC: number
-  soPhieu: number
+  expected: number
+  returned: number
+  latex: number
+  cupLump: number
+  coagulum: number
+  scrap: number
+  workers: number
+  panels: number
+  slips: number
   /** Percent; none where nothing was expected. */
-  lech?: number
+  difference?: number
 }
 
-const difference = (expected: number, returned: number) =>
+const percentApart = (expected: number, returned: number) =>
   expected > 0 ? round(((returned - expected) / expected) * 100, 9) : undefined
 
 const fields = {
-  dk: 'dk_qk',
-  qt: 'qt_qk',
-  n: 'qt_nuoc',
-  c: 'qt_chen',
-  d: 'qt_dong',
-  y: 'qt_day',
-  soCN: 'soCN',
-  soPC: 'soPhanCao',
-  soPhieu: 'soPhieu',
+  expected: 'dk_qk',
+  returned: 'qt_qk',
+  latex: 'qt_nuoc',
+  cupLump: 'qt_chen',
+  coagulum: 'qt_dong',
+  scrap: 'qt_day',
+  workers: 'soCN',
+  panels: 'soPhanCao',
+  slips: 'soPhieu',
 } as const
 
 export function dayEntries(rows: readonly Partial<PointDay>[]): DayEntry[] {
   const days = new Map<string, DayEntry>()
   for (const row of rows) {
     const { ngay = '' } = row
-    const day = days.get(ngay) ?? { ngay, dk: 0, qt: 0, n: 0, c: 0, d: 0, y: 0, soCN: 0, soPC: 0, soPhieu: 0 }
+    const day = days.get(ngay) ?? {
+      ngay,
+      expected: 0,
+      returned: 0,
+      latex: 0,
+      cupLump: 0,
+      coagulum: 0,
+      scrap: 0,
+      workers: 0,
+      panels: 0,
+      slips: 0,
+    }
     days.set(ngay, day)
     for (const [own, stored] of Object.entries(fields) as [keyof typeof fields, keyof PointDay][])
       day[own] += Number(row[stored]) || 0
   }
   return [...days.values()]
-    .map((day) => ({ ...day, lech: difference(day.dk, day.qt) }))
+    .map((day) => ({ ...day, difference: percentApart(day.expected, day.returned) }))
     .sort((a, b) => (a.ngay < b.ngay ? -1 : 1))
 }
 
@@ -57,20 +68,20 @@ export interface Control {
   tolerance: number
 }
 /** The limits themselves are still in control. */
-export const isOutOfControl = (lech: number | undefined, { mean: middle, sd, tolerance }: Control) =>
-  lech !== undefined && (Math.abs(lech - middle) > 2 * sd + 1e-9 || Math.abs(lech) > tolerance)
+export const isOutOfControl = (difference: number | undefined, { mean: middle, sd, tolerance }: Control) =>
+  difference !== undefined && (Math.abs(difference - middle) > 2 * sd + 1e-9 || Math.abs(difference) > tolerance)
 
 export function statistics(days: readonly DayEntry[], tolerance: number) {
-  const values = days.flatMap(({ lech }) => (lech === undefined ? [] : [lech]))
+  const values = days.flatMap(({ difference }) => difference ?? [])
   const control: Control = { mean: mean(values) ?? 0, sd: scatterOf(values), tolerance }
-  const dk = days.reduce((sum, day) => sum + day.dk, 0)
-  const qt = days.reduce((sum, day) => sum + day.qt, 0)
+  const expected = days.reduce((sum, day) => sum + day.expected, 0)
+  const returned = days.reduce((sum, day) => sum + day.returned, 0)
   return {
     ...control,
-    dk,
-    qt,
-    lech: difference(dk, qt) ?? 0,
-    out: days.filter(({ lech }) => isOutOfControl(lech, control)),
+    expected,
+    returned,
+    difference: percentApart(expected, returned) ?? 0,
+    out: days.filter(({ difference }) => isOutOfControl(difference, control)),
   }
 }
 export type Statistics = ReturnType<typeof statistics>

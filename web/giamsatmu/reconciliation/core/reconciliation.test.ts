@@ -7,12 +7,12 @@ const row = (day: string, dk_qk: number, qt_qk: number) => ({ ngay: `2026-11-${d
 
 test('a day’s points are added up; a day without an expectation has no deviation and no control', () => {
   const days = dayEntries([row('02', 60, 66), row('01', 0, 50), row('02', 40, 44)])
-  expect(days.map(({ dk, qt, lech }) => [dk, qt, lech])).toEqual([
+  expect(days.map(({ expected, returned, difference }) => [expected, returned, difference])).toEqual([
     [0, 50, undefined],
     [100, 110, 10],
   ])
-  expect(statistics(days, 10)).toMatchObject({ mean: 10, sd: 0, out: [], lech: 60 })
-  expect(statistics(dayEntries([row('01', 0, 50)]), 10)).toMatchObject({ mean: 0, lech: 0, out: [] })
+  expect(statistics(days, 10)).toMatchObject({ mean: 10, sd: 0, out: [], difference: 60 })
+  expect(statistics(dayEntries([row('01', 0, 50)]), 10)).toMatchObject({ mean: 0, difference: 0, out: [] })
 })
 
 test.each([

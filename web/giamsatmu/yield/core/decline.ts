@@ -9,12 +9,12 @@ export interface Trend {
   doiId: string
   toId: string
   /** Days with dry rubber, before and now. */
-  td: number
-  nd: number
+  daysBefore: number
+  daysNow: number
   /** Dry kg per such day. */
-  truoc: number
-  nay: number
-  /** Percent. */
+  before: number
+  now: number
+  /** The change in percent. */
   delta: number
 }
 
@@ -24,8 +24,8 @@ export const windowOf = (today: string) => ({ from: addDays(today, -13), recent:
 interface Sums {
   doiId: string
   toId: string
-  truoc: Map<string, number>
-  nay: Map<string, number>
+  before: Map<string, number>
+  now: Map<string, number>
 }
 const average = (days: Map<string, number>) =>
   days.size ? [...days.values()].reduce((sum, kg) => sum + kg, 0) / days.size : 0
@@ -40,26 +40,26 @@ export function trends(
   const workers = new Map<string, Sums>()
   for (const { ngay = '', idnhanvien: id, doiId = '', toId = '', qk = 0 } of rows) {
     if (!id || leftOut(id)) continue
-    const sums = workers.get(id) ?? { doiId, toId, truoc: new Map(), nay: new Map() }
+    const sums = workers.get(id) ?? { doiId, toId, before: new Map(), now: new Map() }
     workers.set(id, sums)
     sums.doiId ||= doiId
     sums.toId ||= toId
     if (!(qk > 0)) continue
-    const days = ngay >= recent ? sums.nay : sums.truoc
+    const days = ngay >= recent ? sums.now : sums.before
     days.set(ngay, (days.get(ngay) ?? 0) + qk)
   }
   return [...workers]
     .map(([id, { doiId, toId, ...days }]) => {
-      const [before, now] = [average(days.truoc), average(days.nay)]
+      const [before, now] = [average(days.before), average(days.now)]
       const delta = before > 0 ? round(((now - before) / before) * 100, 9) : now > 0 ? 100 : 0
-      return { id, doiId, toId, td: days.truoc.size, nd: days.nay.size, truoc: before, nay: now, delta }
+      return { id, doiId, toId, daysBefore: days.before.size, daysNow: days.now.size, before, now, delta }
     })
-    .filter(({ td, truoc }) => td >= 2 && truoc >= 5)
+    .filter(({ daysBefore, before }) => daysBefore >= 2 && before >= 5)
 }
 
 /** Declines are the steepest first; who delivers nothing any more is no decline but a stop. */
 export const judgeTrends = (workers: readonly Trend[]) => ({
-  declines: workers.filter(({ delta, nd }) => delta <= -25 && nd > 0).sort((a, b) => a.delta - b.delta),
-  stops: workers.filter(({ nd }) => !nd),
+  declines: workers.filter(({ delta, daysNow }) => delta <= -25 && daysNow > 0).sort((a, b) => a.delta - b.delta),
+  stops: workers.filter(({ daysNow }) => !daysNow),
   rises: workers.filter(({ delta }) => delta >= 10).length,
 })

@@ -76,7 +76,7 @@ test('declines, stops and rises of fourteen days', () => {
   )
   const { declines, stops, rises } = judgeTrends(found)
   expect(found.map(({ id }) => id)).toEqual(['less', 'gone', 'more'])
-  expect(declines).toMatchObject([{ id: 'less', td: 3, nd: 2, truoc: 10, nay: 7, delta: -30 }])
+  expect(declines).toMatchObject([{ id: 'less', daysBefore: 3, daysNow: 2, before: 10, now: 7, delta: -30 }])
   expect(stops).toMatchObject([{ id: 'gone', delta: -100 }])
   expect(rises).toBe(1)
 })
