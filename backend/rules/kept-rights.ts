@@ -14,7 +14,7 @@ import { rightsOf } from './rights-of'
 
 interface Book {
   rights: Map<string, Rights>
-  /** What was read for them of the collections that `follows` names. */
+  /** What was read for them of the collections that `rightsCollections` names. */
   read: Map<string, unknown>
   /** Some rights end with a day; tests begin with other data. */
   of: string

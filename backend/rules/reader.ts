@@ -4,7 +4,7 @@ import type { Backend } from '#backend/services'
 import type { Ask } from './index'
 import { documentsWith } from './kept-days'
 
-/** Rules read through `ask`, jobs through `reader(documents)`. */
+/** Rules read through `ask`, jobs through `readerFor(documents)`. */
 export type Reader = Pick<Ask, 'get' | 'earlier'>
 export const readerFor = (documents: Pick<Backend['documents'], 'get' | 'store'>): Reader => ({
   get: ((path) => documents.get(path)) as Get,

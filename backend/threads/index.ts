@@ -35,7 +35,7 @@ export interface Task {
 export type Answer = { result: unknown } | { error: unknown } | { part: unknown } | { index: WantedIndex }
 
 /**
- * `export const sums = beside(import.meta.url, 'sums', (documents, year: number) => …)`, and `await sums(backend, 2026)`.
+ * `export const sums = onThread(import.meta.url, 'sums', (documents, year: number) => …)`, and `await sums(backend, 2026)`.
  * The name is that of the export. What goes in and out is copied: plain values, dates and maps, no classes.
  */
 export function onThread<Args, Result, Part = never>(module: string, name: string, work: Work<Args, Result, Part>) {
@@ -54,7 +54,7 @@ export class Overrun extends Error {}
 
 /**
  * For everything that opens or reads through a file, or a long text, that somebody sent: a small one can be made to take
- * all memory, or hours. `export const words = opening(import.meta.url, 'words', (bytes: Uint8Array) => …)`, then
+ * all memory, or hours. `export const words = onFileThread(import.meta.url, 'words', (bytes: Uint8Array) => …)`, then
  * `await words(bytes)`. No documents there; fails with `Overrun` where the file asks for too much.
  */
 export function onFileThread<Args, Result>(

@@ -1,4 +1,4 @@
-// A field that finds one person by name, number or department, and hands him over: `chonNguoi({ id, nguon, chon })`.
+// A field that finds one person by name, number or department, and hands him over: `personFinder({ id, nguon, chon })`.
 import { html, nothing } from 'lit-html'
 import { drawNow, redraw } from '#components/screens'
 import { unaccented } from '#utils/text'

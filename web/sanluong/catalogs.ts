@@ -1,5 +1,5 @@
 // The garden page's catalogs, read whole through the device's copies. A reading that failed leaves the former rows, and
-// `unread` names the catalog: nothing may be decided by its absence from a list then.
+// `unreadCatalogs` names the catalog: nothing may be decided by its absence from a list then.
 import { redraw } from '#components/screens'
 import { COL, type ManagerMap } from '#records/garden'
 import type { CatalogName } from '#records/catalogs'

@@ -50,7 +50,7 @@ export function yearsBack({ ahead = 0, shown = 0 } = {}): string[] {
 
 /**
  * A page that stays open over night goes on with the new day (month, year), unless somebody has chosen another one:
- * `const follow = following(today)` beside the state, `day = follow(day)` at each opening. For what night
+ * `const follow = followCurrent(today)` beside the state, `day = follow(day)` at each opening. For what night
  * shifts work on at midnight; other pages turn by themselves with `keepPresent` of `#utils/page/present`.
  */
 export function followCurrent<Shown extends string | number>(now: () => Shown) {

@@ -1,4 +1,4 @@
-// Excel reports of the office-supplies page: `BaoCaoExcel.xuatNhieu({ tenTep: _vppTep('DonHang'), trang: [_vppTrang(…)] })`.
+// Excel reports of the office-supplies page: `BaoCaoExcel.xuatNhieu({ tenTep: excelFileName('DonHang'), trang: [reportSheet(…)] })`.
 import { showDay, today, type StoredDate, thisMoment } from '#utils/dates'
 import type { Cell } from '#utils/papers/excel'
 import type { ReportSheet } from '#utils/papers/excel-report'

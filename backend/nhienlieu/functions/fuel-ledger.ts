@@ -1,5 +1,5 @@
 // Every movement of a fuel wallet: balance, the month's totals and the ledger's entry in one commit. Nothing here waits:
-// what a caller reads before `post` still holds when it writes.
+// what a caller reads before `postMovements` still holds when it writes.
 import type { Admin, Operation } from '#backend/documents/admin'
 import { DEPARTMENTS, type Department, nameOfDepartment } from '#records/departments'
 import {

@@ -99,7 +99,7 @@ const operations = {
 
 /**
  * Operations that other modules call by the page-wide name. A file that has more adds them:
- * `offer({ openEval })`, with `declare module './assurance-module' { interface Assurance { openEval: … } }`.
+ * `offerAssurance({ openEval })`, with `declare module './assurance-module' { interface Assurance { openEval: … } }`.
  */
 type Operations = typeof operations
 export interface Assurance extends Operations {}

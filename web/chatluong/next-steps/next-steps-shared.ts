@@ -9,7 +9,7 @@ import { deviceById, nameOfDevice } from '#chatluong/equipment/equipment'
 export const tenMay = (id: string | undefined) => nameOfDevice(deviceById(id) ?? {})
 
 /**
- * One duty for several records of a register, confirmed on any of them: `{ ma, ten, ...lamChung(ma, sheet, sheets) }`.
+ * One duty for several records of a register, confirmed on any of them: `{ ma, ten, ...sharedDuty(ma, sheet, sheets) }`.
  * It stays a step to confirm until some record has its tick.
  */
 export function sharedDuty<Row extends FollowedRecord & { maPhieu?: string }>(

@@ -106,7 +106,7 @@ const forms = {
   ...later(() => import('./people-workbooks'), 'exportPL1Excel', 'exportPL4Excel', 'exportPL5Excel'),
 }
 
-/** A tab that has more operations adds them: `offer({ openTraining })`, declared in the interface `People`. */
+/** A tab that has more operations adds them: `offerPeople({ openTraining })`, declared in the interface `People`. */
 type Operations = typeof operations
 export interface People extends Operations, Forms {}
 export const QlclHR = { ...operations, ...forms } as People

@@ -43,7 +43,7 @@ const widths = {
   quarter: 'col-6 col-lg-3',
 }
 
-/** Whose fields they are: a register with its open record, or a `draft`. */
+/** Whose fields they are: a register with its open record, or a `formDraft`. */
 export interface FieldOwner {
   row: object | null
   may: () => boolean
@@ -52,7 +52,7 @@ export interface FieldOwner {
   options: { pane: string; holds?: Declaration }
 }
 
-/** A record that is filled in in a dialog: `registerFields(draft('mtKv', area), fields)`. */
+/** A record that is filled in in a dialog: `registerFields(formDraft('mtKv', area), fields)`. */
 export const formDraft = <Row extends object>(
   pane: string,
   row: Row,

@@ -103,7 +103,7 @@ interface DayField {
   month?: boolean
   change?: (day: string) => void
 }
-/** `dateField(kept({ id: 'day', value, change }))`: the day, or month, on which a tab stands outlives F5. */
+/** `dateField(keptOverReload({ id: 'day', value, change }))`: the day, or month, on which a tab stands outlives F5. */
 export function keptOverReload<Field extends DayField>(field: Field): Field {
   const { id, value, month, change } = field
   const now = month ? today().slice(0, 7) : today()

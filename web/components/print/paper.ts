@@ -1,4 +1,4 @@
-// Is the page being printed? `paper.matches` in a view: a list that is drawn in parts stands whole on paper.
+// Is the page being printed? `onPaper.matches` in a view: a list that is drawn in parts stands whole on paper.
 import { drawNow, redraw } from '#components/screens'
 
 export const onPaper = { matches: false }

@@ -1,5 +1,5 @@
 // What stands further down a long screen gets a frame of its own at its first drawing, so that the whole does not hold the
-// page up: `${behind(() => table(rows))}`. Once it is there it is drawn with the rest. `inParts` does so with the options of
+// page up: `${drawLater(() => table(rows))}`. Once it is there it is drawn with the rest. `inParts` does so with the options of
 // a long select (`longChoices`), or with all rows of a register that has some hundred: `${inParts(all, (some) => rows(some))}`.
 import { noChange, nothing } from 'lit-html'
 import { AsyncDirective } from 'lit-html/async-directive.js'

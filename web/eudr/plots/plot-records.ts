@@ -61,7 +61,7 @@ export interface GardenRecords {
   verdicts?: Readonly<Record<string, Verdict>>
 }
 
-/** Makes a plot of a piece of the map, already corrected; a page does so in slices. `finished` is for all of them together. */
+/** Makes a plot of a piece of the map, already corrected; a page does so in slices. `withVerdicts` is for all of them together. */
 export function plotMaker({ lots, units, points, overrides }: Omit<GardenRecords, 'map' | 'verdicts'>) {
   const unitsById = new Map(units.map((unit) => [unit.idphongban || unit.id, unit]))
   const pointNames = new Map(points.map((point) => [point.idbophan || point.id, point.ten_to]))

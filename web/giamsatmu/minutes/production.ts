@@ -60,7 +60,7 @@ export const doesLotCount = (code: string, kind: ProductionKind) => lotsThatCoun
 
 // ---- the tables
 
-/** What the last computation read, of `read.place`. */
+/** What the last computation read, of `lastSlips.place`. */
 export const lastSlips = { slips: [] as Weighing[], place: '' }
 
 /** Reads the slips of ten days. */

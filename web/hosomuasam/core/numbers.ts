@@ -12,7 +12,7 @@ export const percentOf = (value: unknown): number | null =>
 export const lamTron = (value: number) => round(value)
 
 let format: Intl.NumberFormat | undefined
-/** 1234567.5 → "1.234.567,5"; `so` reads it back. */
+/** 1234567.5 → "1.234.567,5"; `asNumber` reads it back. */
 export function dinhDangSo(value: unknown) {
   format ??= new Intl.NumberFormat('vi-VN', { maximumFractionDigits: 6 }) // takes a phone longer than all else at the start
   return format.format(asNumber(value) || 0)

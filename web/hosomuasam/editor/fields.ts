@@ -49,7 +49,7 @@ const shown = (path: string, kind: FieldKind) => {
   return kind === 'so' ? dinhDangSo(value) : String(value)
 }
 
-/** `o('tm.han', 'Hạn chót nhận báo giá', 'date')` */
+/** `packageField('tm.han', 'Hạn chót nhận báo giá', 'date')` */
 export function packageField(path: string, label: unknown, kind: FieldKind = 'text', options: FieldOptions = {}) {
   const id = fieldId(path)
   const value = unlessTyped(shown(path, kind))

@@ -21,7 +21,7 @@ export function shownStep(pack: ProcurementPackage) {
   return Math.min(page.chosenStep ?? current, steps.length || 1)
 }
 
-/** Leads to the field or the button where something is done: `nutDenO({ tab: 'hd', k: 'ncc.mst' }, 'Sửa ngay →')` */
+/** Leads to the field or the button where something is done: `goToButton({ tab: 'hd', k: 'ncc.mst' }, 'Sửa ngay →')` */
 export const goToButton = ({ tab, k = '', nut = '' }: Target, label: unknown, look = 'btn btn-link px-0 py-md-0') =>
   html`<button type="button" class=${look} data-den=${tab} data-den-k=${k} data-den-nut=${nut}>${label}</button>`
 

@@ -15,7 +15,7 @@ interface RateAnswer {
   error?: string
 }
 
-/** `ghiDe`: also lines that have a rate. */
+/** `overwrite`: also lines that have a rate. */
 export async function traTyGiaBk(overwrite = false) {
   const { statement, statementId: id } = statementPage
   if (!statement) return

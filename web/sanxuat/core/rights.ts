@@ -151,6 +151,6 @@ export const listedIdentifiers = (listed: unknown): string[] =>
         .filter(Boolean)
     : []
 
-/** Listed people are administrators of the factory page. `listed` comes from `identifiers`. */
+/** Listed people are administrators of the factory page. `listed` comes from `listedIdentifiers`. */
 export const isListed = (listed: readonly string[], person: (Personnel & { id?: string }) | null | undefined) =>
   !!person && listedIdentifiers([person.id, person.username, person.email]).some((one) => listed.includes(one))

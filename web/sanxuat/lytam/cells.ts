@@ -199,7 +199,7 @@ function putCells(kept: Cells) {
 
 /**
  * The workbook's dialog. `body` is drawn again after every keystroke, so figures that follow the cells are read in it:
- * `_kl('xCan1')`. At its first drawing the cells are still empty.
+ * `amountIn('xCan1')`. At its first drawing the cells are still empty.
  */
 export function moModal(title: unknown, body: () => unknown, options: BookFormOptions = {}) {
   dongModal()
@@ -269,7 +269,7 @@ export const addButton = (press: () => unknown, label: unknown) =>
   mayDo('create') ? button(label, press, { look: 'btn btn-primary', writes: true }) : nothing
 
 /**
- * Prints by an operation of `TabLyTam` (`_nutIn('inTC', '🖨 In phiếu 4b')`), and beside it the same table as a
+ * Prints by an operation of `TabLyTam` (`printButton('inTC', '🖨 In phiếu 4b')`), and beside it the same table as a
  * spreadsheet. `mini`: in a row. `args` go to the operation.
  */
 export function printButton(

@@ -64,7 +64,7 @@ export const indicatorRow = (label: unknown, values: Indicators | null | undefin
     )}
   </tr>`
 
-/** Their cells in a dialog, as `_docCT(prefix)` reads them. */
+/** Their cells in a dialog, as `indicatorsIn(prefix)` reads them. */
 export const indicatorCells = (prefix: string, values: Indicators | null | undefined, title: unknown) =>
   html`${formHeading(title)}${sampled.map((key) =>
     formCell(prefix + key, unit(key), values?.[key], { type: 'num', ...bounds(LAB_SAMPLE_FIELDS, key) }),

@@ -103,7 +103,7 @@ const storeRows = workOf('dong', async (transaction, { book, day, rows, shown = 
 
 /**
  * Writes one row; all others stay, and of this one the fields that are not named. Of an edited row hand over how the form
- * first showed it: then only what the person changed is written, and `follows` what depends on it. True once the server has
+ * first showed it: then only what the person changed is written, and `derivedFigures` what depends on it. True once the server has
  * it, false while the device holds it for a better network; a refusal is thrown.
  */
 export const saveRow = async <Book extends keyof BookRows>(

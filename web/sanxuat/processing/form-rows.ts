@@ -2,9 +2,9 @@
 //
 // To plug one in:
 //   1. Keep what is typed in the form's state (`text`, `number`, `put`, `setFieldList`, `follow` of ./state) and draw from it:
-//      it then survives every redraw. The sheet that is open is `sheet` below; its head stands in the same state
+//      it then survives every redraw. The sheet that is open is `openedSheet` below; its head stands in the same state
 //      (`lineRecordDCLine`, `lineRecordProductionDate`, `lineRecordTaodongDate` …), the ticked troughs in `tickedTroughs()`.
-//   2. `plugRows('taohat', { view, load, collect, check })` at the end of your file; a stage takes several.
+//   2. `registerRows('taohat', { view, load, collect, check })` at the end of your file; a stage takes several.
 //   3. Import the file in `line/stages.ts`.
 // In tests: `await modules.openLineRecordModal('id', 'taohat')`, type, `await modules.saveLineRecord()`.
 import type { LineRecord } from '#records/line-records'

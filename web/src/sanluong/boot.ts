@@ -25,7 +25,7 @@ function begin(what: Reading) {
   begun.set(what, reading)
   return reading
 }
-/** Each is read once, whoever needs it first. Never rejects: `unread` names what is missing. */
+/** Each is read once, whoever needs it first. Never rejects: `unreadCatalogs` names what is missing. */
 const readings = (all: readonly Reading[]) => Promise.all(all.map((one) => begun.get(one) ?? begin(one)))
 
 frame.retry = async () => {

@@ -55,7 +55,7 @@ export async function askServer() {
 }
 
 /**
- * Then `may` answers: `startPage` and the portal do it. Where the network is slow the rights of the last visit count,
+ * Then `mayDo` answers: `startPage` and the portal do it. Where the network is slow the rights of the last visit count,
  * until the server's come as news. Throws when there are neither.
  */
 export async function loadRights(wait = 2500) {

@@ -1,6 +1,6 @@
 // What the assistant's panel and the server say to each other: requests, replies, and the blocks inside an answer.
 
-/** The tags of the fenced blocks that an answer's text may hold. `block` writes one, `blocksOf` finds them. */
+/** The tags of the fenced blocks that an answer's text may hold. `answerBlock` writes one, `blocksOf` finds them. */
 const BLOCKS = {
   chart: 'bieudo', // ChartSpec
   suggestions: 'goiy', // string[]
@@ -159,7 +159,7 @@ export interface Bulletin {
   khoa?: string
 }
 
-/** The id begins with the kind: `tsc_sai|…`; see `kindOf`. */
+/** The id begins with the kind: `tsc_sai|…`; see `workKindOf`. */
 export interface WorkItem {
   id: string
   /** `mo`: open; `bao`: reported as fixed, until the next scan. */

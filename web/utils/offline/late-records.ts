@@ -15,7 +15,7 @@ export interface LateRecord {
   isNew: boolean
   /** By path. */
   values: Fields
-  /** What stood there, as `textOf` gives it. */
+  /** What stood there, as `comparableText` gives it. */
   before: Record<string, string>
   /** By path, of a document that many fill in: it gets them with any of the values, and may not be there before. */
   along?: Fields

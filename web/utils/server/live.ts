@@ -1,4 +1,4 @@
-// The real-time tree: its SDK functions, and the tree itself as `live`.
+// The real-time tree: its SDK functions, and the tree itself as `liveDatabase`.
 import * as sdk from 'firebase/database'
 import { connectDatabaseEmulator, forceWebSockets, getDatabase, onValue, ref } from 'firebase/database'
 import { backendApp, auth, overHttps, whenEmbedded } from './backend'

@@ -84,7 +84,7 @@ export const INDICATOR_TIME_EQUIP_CONFIG: Partial<Record<string, MethodEquipment
 
 const unique = (names: readonly (string | undefined)[]) => [...new Set(names.filter((name) => !!name))] as string[]
 
-/** Instruments that serve the indicator; of a category those with its word. Whether one is fit, `unfitness` says. */
+/** Instruments that serve the indicator; of a category those with its word. Whether one is fit, `whyUnfit` says. */
 export function instrumentsFor(list: readonly CalibrationItem[], indicator: string, keyword = '') {
   const serving = list.filter(({ chiTieuSD }) => chiTieuSD?.includes(indicator))
   return unique(serving.map(({ tenThietBi }) => tenThietBi)).filter((name) => name.toLowerCase().includes(keyword))
