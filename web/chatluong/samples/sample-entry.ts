@@ -10,6 +10,7 @@ import type { BaleType } from '#records/packaging'
 import { lotCode, lotDay, lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
 import {
   testsForGrade,
+  changesOf,
   type Checks,
   checkLotOverlaps,
   MOST_LOTS,
@@ -25,7 +26,7 @@ import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
 import { baleList, palletList, wrapList } from '#chatluong/catalogs/packing-types'
 import { labLots, sampleList, samples } from './samples'
 import { highestLabNumber, oneAtATime, storedSamplesWith } from './sample-numbers'
-import { type FiledAs, filedAs } from '#chatluong/sheets/core/latex'
+import { filedAs } from '#chatluong/sheets/core/latex'
 import { isMeasured } from '#chatluong/sheets/core/typing'
 import { refileIn, showRefiled } from '#chatluong/sheets/refiling'
 import { readDaySheets, testsSVR } from '#chatluong/sheets/sheets'
@@ -157,19 +158,13 @@ export async function saveBatch({ common, rows, boxes, start }: SampleBatch) {
   )
   const ids = drafts.map(localId)
   const numbered = (first: number) =>
-    drafts.map((draft, at): NewSample => {
-      return { ...draft, batchPKN: String(first + at), status: 'pending', type: 'SVR' }
-    })
+    drafts.map((draft, at): NewSample => ({ ...draft, batchPKN: String(first + at), status: 'pending', type: 'SVR' }))
   const numbersFrom = (first: number) => drafts.map((_, at) => String(first + at))
   const taken = (number: number) => new Error(`Số P.KN ${number} đã có trong năm ${year}. Hãy chọn số bắt đầu khác.`)
-  const inBook = (first: number) => {
-    const numbers = new Set(numbersFrom(first))
-    return highestLabNumber(
-      samples.filter(({ batchPKN }) => numbers.has(String(batchPKN))),
-      year,
-    )
-  }
-  if (start && inBook(start)) throw taken(inBook(start))
+  const chosen = new Set(start ? numbersFrom(start) : [])
+  const withChosen = samples.filter(({ batchPKN }) => chosen.has(String(batchPKN)))
+  const inBook = highestLabNumber(withChosen, year)
+  if (inBook) throw taken(inBook)
 
   if (!start && !knowsNumbers() && !((await sampleList.load()) || knowsNumbers()))
     throw new Error('Chưa đọc được sổ mẫu nên chưa biết số P.KN kế tiếp. Kiểm tra mạng, hoặc chọn “Nhập tay”.')
@@ -201,36 +196,29 @@ export async function saveBatch({ common, rows, boxes, start }: SampleBatch) {
   return { first, count: drafts.length, waiting: !saved }
 }
 
-const copies = [
-  ['materialSource', 'materialSuffix'],
-  ['baleTypeId', 'baleTypeName', 'baleWeight', 'balesPerPackage', 'packagesPerLot'],
-  ['wrapTypeId', 'wrapTypeName'],
-  ['palletTypeId', 'palletTypeName'],
-] as const
-
 /** With the production year they say which lot a sample is. */
 const identity = ['factory', 'grade', 'batchNM', 'materialSuffix'] as const
 
-const hasReadings =
-  (lot: string) =>
-  ({ indicator, deletedAt, rows }: TestSheet) => {
+/** The sheets on which a sample has readings: these go along to another day, else it would look untested there. */
+async function sheetsAlong(sample: SvrSample, { sampleDate, prepDate }: Common, isFiledAnew: boolean) {
+  if (isUnsentId(sample.id)) return []
+  const { lot, day } = filedAs(sample)
+  const hasReadings = ({ indicator, deletedAt, rows }: TestSheet) => {
     const definition = definitionOf('SVR', indicator)
     return !deletedAt && rows?.some((row) => String(row.lot) === lot && !!definition && isMeasured(definition, row))
   }
-/** The sheets of the day on which a lot has rows: these go along to another day, else it would look untested there. */
-const sheetsWith = async ({ lot, day }: FiledAs) => (await readDaySheets('SVR', day)).filter(hasReadings(lot))
-
-/** Readings of a sample that lie before these days: they waited for the network while it got another one. */
-function leftBehind(sample: SvrSample, days: readonly (string | undefined)[]) {
-  const { lot, day } = filedAs(sample)
-  const first = days.flatMap((one) => one || []).sort(compareText)[0] ?? ''
-  return testsSVR.filter(
+  // Those that lie before its days waited for the network while it got another one.
+  const first = [sampleDate, prepDate].filter(Boolean).sort(compareText)[0] ?? ''
+  const behind = testsSVR.filter(
     (sheet) =>
       sheet.testDate !== day &&
       sheet.testDate < first &&
-      hasReadings(lot)(sheet) &&
+      hasReadings(sheet) &&
       labLots().ofRow(sheet.testDate, lot)?.id === sample.id,
   )
+  const holding = behind.length || isFiledAnew ? (await readDaySheets('SVR', day)).filter(hasReadings) : []
+  // Of an indicator that was measured on both days only people know which readings count.
+  return [...holding, ...behind.filter(({ indicator }) => !holding.some((one) => one.indicator === indicator))]
 }
 
 async function freeNumber(year: string) {
@@ -245,34 +233,26 @@ export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omi
   const year = productionYear(common)
   const overlap = checkLotOverlaps(rows, year, sample.id, common.factory, samples)
   if (overlap) throw new Error(overlap)
-  const isTaken = (one: SvrSample) =>
-    one.id !== sample.id && productionYear(one) === year && one.batchPKN === sample.batchPKN
+  const changes = changesOf(sample, recordOf(common, row, row.from, boxes, sample))
   const isMoved = year !== productionYear(sample)
+  const isOther = isMoved || identity.some((field) => field in changes)
   // The last number of December in January: the new year would go on behind it.
   const isFarAhead = isMoved && productionNumber(sample.batchPKN) > getNextPKN(year)
-  const needsNumber = isFarAhead || (isMoved && samples.some(isTaken))
-  const record: Partial<NewSample> = recordOf(common, row, row.from, boxes, sample)
-  // What was copied from a catalog stays as it was then, unless another entry was chosen.
-  for (const [id, ...copied] of copies)
-    if (record[id] === (sample[id] ?? '')) for (const field of copied) delete record[field]
-  const was = sample as unknown as Record<string, unknown>
-  const changes: Partial<NewSample> = Object.fromEntries(
-    Object.entries(record).filter(([field, value]) => value !== was[field] && (value || was[field])),
-  )
-  const isOther = isMoved || identity.some((field) => field in changes)
+  const isTaken = (one: SvrSample) =>
+    one.id !== sample.id && productionYear(one) === year && one.batchPKN === sample.batchPKN
   const from = filedAs(sample)
   const isFiledAnew = isMoved || from.day !== filedAs({ ...sample, ...changes }).day
-  const behind = isUnsentId(sample.id) ? [] : leftBehind(sample, [common.sampleDate, common.prepDate])
-  const holding = behind.length || (isFiledAnew && !isUnsentId(sample.id)) ? await sheetsWith(from) : []
-  // Of an indicator that was measured on both days only people know which readings count.
-  holding.push(...behind.filter(({ indicator }) => !holding.some((one) => one.indicator === indicator)))
+  const holding = await sheetsAlong(sample, common, isFiledAnew)
+
   let refiled: TestSheet[] = []
+  let saved = false
   if ((isOther || holding.length) && !isUnsentId(sample.id) && navigator.onLine !== false)
     try {
       const write = oneAtATime(year, async (transaction) => {
         const stored = (await transaction.get(doc(db, SAMPLES, sample.id))).data() ?? {}
         // Whoever writes over a colleague's value hears it.
-        for (const [field, mine] of Object.entries(changes)) merge({ shown: was[field], mine, stored: stored[field] })
+        for (const [field, mine] of Object.entries(changes))
+          merge({ shown: sample[field as keyof SvrSample], mine, stored: stored[field] })
         await Promise.all([refuseDouble(rows, common, sample.id), refuseOlder(rows, common)])
         if (isFarAhead || (isMoved && (await storedSamplesWith('batchPKN', [sample.batchPKN ?? ''])).some(isTaken)))
           changes.batchPKN = await freeNumber(year)
@@ -280,23 +260,27 @@ export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omi
         if (holding.length) refiled = await refileIn(transaction, 'SVR', holding, from, to)
         transaction.update(doc(db, SAMPLES, sample.id), { ...changes, updatedAt: serverTimestamp() })
       })
-      if (await whenSaved(write, TIMEOUT_MS)) {
-        sampleList.put(sample.id, changes)
-        if (refiled.length) showRefiled('SVR', refiled)
-        forgetVerdictOf(sample, { ...sample, ...changes }).catch((error: unknown) => console.warn('[tracking]', error))
-        const { batchPKN } = changes
-        // Stays until it is closed: the label on the sample is wrong.
-        if (batchPKN) showToast(`Đã cập nhật mẫu! Số P.KN mới: ${batchPKN}. Hãy in lại nhãn.`, 'warning', 0)
-        else showToast('Đã cập nhật mẫu!', 'success')
-        return
-      }
+      saved = await whenSaved(write, TIMEOUT_MS)
     } catch (error) {
       refused(error)
     }
-  if (holding.length) throw new Error('Mẫu đã có kết quả thử nghiệm: cần có mạng để đổi ngày của mẫu.')
-  if (needsNumber && !isUnsentId(sample.id)) throw new Error('Cần có mạng để đổi năm sản xuất của mẫu.')
-  if (needsNumber) changes.batchPKN = String(getNextPKN(year)) // looked up again when it is sent
-  await sampleList.save(changes, sample.id, 'Đã cập nhật mẫu!', sample)
+  if (!saved) {
+    if (holding.length) throw new Error('Mẫu đã có kết quả thử nghiệm: cần có mạng để đổi ngày của mẫu.')
+    if (isFarAhead || (isMoved && samples.some(isTaken))) {
+      if (!isUnsentId(sample.id)) throw new Error('Cần có mạng để đổi năm sản xuất của mẫu.')
+      changes.batchPKN = String(getNextPKN(year)) // looked up again when it is sent
+    }
+    await sampleList.save(changes, sample.id, 'Đã cập nhật mẫu!', sample)
+    return
+  }
+
+  sampleList.put(sample.id, changes)
+  if (refiled.length) showRefiled('SVR', refiled)
+  forgetVerdictOf(sample, { ...sample, ...changes }).catch((error: unknown) => console.warn('[tracking]', error))
+  const { batchPKN } = changes
+  // Stays until it is closed: the label on the sample is wrong.
+  if (batchPKN) showToast(`Đã cập nhật mẫu! Số P.KN mới: ${batchPKN}. Hãy in lại nhãn.`, 'warning', 0)
+  else showToast('Đã cập nhật mẫu!', 'success')
 }
 
 // ---- lots that the factory has finished

@@ -111,3 +111,19 @@ export const testsForGrade = (grade: string, boxes: Checks, day: string): Checks
   ...noChecks(),
   ...(getGradeIndicatorsAt(grade, day) ?? boxes),
 })
+
+/** What a sample keeps of the catalogs' entries, behind the entry's id. */
+const copies = [
+  ['materialSource', 'materialSuffix'],
+  ['baleTypeId', 'baleTypeName', 'baleWeight', 'balesPerPackage', 'packagesPerLot'],
+  ['wrapTypeId', 'wrapTypeName'],
+  ['palletTypeId', 'palletTypeName'],
+] as const
+
+/** What was changed in a sample. What it has from a catalog stays as it was then, unless another entry was chosen. */
+export function changesOf(sample: SvrSample, record: Partial<SvrSample>): Partial<SvrSample> {
+  const kept = copies.flatMap(([id, ...copied]): string[] => (record[id] === (sample[id] ?? '') ? copied : []))
+  const was = sample as unknown as Record<string, unknown>
+  const isChanged = ([field, value]: [string, unknown]) => value !== was[field] && !!(value || was[field])
+  return Object.fromEntries(Object.entries(record).filter((one) => !kept.includes(one[0]) && isChanged(one)))
+}

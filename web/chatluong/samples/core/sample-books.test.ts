@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { LAB_SAMPLE_FIELDS } from '#records/laboratory-fields'
 import type { SvrSample } from '#records/laboratory-samples'
 import { faultsOf } from '#utils/documents/declared'
-import { testsForGrade, checkLotOverlaps, checksFor, runOf } from './batch'
+import { changesOf, testsForGrade, checkLotOverlaps, checksFor, runOf } from './batch'
 import { receiveBook } from './receive-book'
 import { bookLines, countBooks, liquidationDates, nextLotNumber, searchedBook } from './sample-book'
 import { LotBook } from '#chatluong/terms/core/lot-identity'
@@ -151,4 +151,14 @@ test('lots that follow each other in both numbers share a line of the printed bo
   const book = [of('12', '8'), of('10', '6'), of('11', '7'), of('13', '10'), of('14', '11', { preparer: 'Lộc' })]
   const lines = bookLines(book, () => '').map(({ nm, pkn, count }) => [nm, pkn, count].join(' | '))
   expect(lines).toEqual(['10 - 12 | 6 - 8 | 3', '13 | 10 | 1', '14 | 11 | 1'])
+})
+
+test.each<[what: string, typed: Partial<SvrSample>, changes: Partial<SvrSample>]>([
+  ['nothing; empty fields say what missing ones do', { preparer: 'Lộc', qtyML: 0, wrapTypeId: '' }, {}],
+  ['a name that the catalog has corrected since', { baleTypeId: 'b', baleTypeName: 'Bành 35', baleWeight: 35 }, {}],
+  ['another entry of the catalog', { baleTypeId: 'c', baleWeight: 35 }, { baleTypeId: 'c', baleWeight: 35 }],
+  ['a field that was emptied', { preparer: '' }, { preparer: '' }],
+])('what was changed in a sample: %s', (_what, typed, changes) => {
+  const sample = lot('1', { preparer: 'Lộc', baleTypeId: 'b', baleTypeName: 'Bành', baleWeight: 33.3 })
+  expect(changesOf(sample, typed)).toEqual(changes)
 })
