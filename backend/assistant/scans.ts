@@ -16,7 +16,7 @@ import { isProductionTeam, type Unit } from '#records/units'
 import { type Weighing, WEIGHINGS } from '#records/weighings'
 import { hasLeft, type Worker } from '#records/workers'
 import { handoverRows } from '#sanluong/handovers/core/handover-day'
-import { storedDay, panelKindOf, currentPeriods, isVacant } from '#sanluong/panels/core/panel-code'
+import { panelKindOf, currentPeriods, isVacant } from '#sanluong/panels/core/panel-code'
 import { latexSourceOf, NGUON_LABEL } from '#sanluong/workers/core/latex-sources'
 import { kgOf } from '#sanluong/yield/core/yield-factors'
 import { compartmentBalances } from '#sanxuat/compartments/core/coagulum-balance'
@@ -136,7 +136,7 @@ function scanPanels(documents: Reader, now: string): Finding[] {
     .map(({ id, data }) => ({ ...data, id }))
     .filter(({ la_archived }) => !la_archived)
   const current = [...currentPeriods(live).values()]
-  const endOf = (panel: Panel) => storedDay(panel.ngay_hethieuluc)
+  const endOf = (panel: Panel) => dayOf(panel.ngay_hethieuluc)
   const isOpen = (panel: Panel) => !endOf(panel) || endOf(panel) >= now
 
   const vacant = current

@@ -16,7 +16,7 @@ import { changed } from '#utils/news'
 import { readFormerPoints, readFormerUnits } from '#utils/map/former-points'
 import { getDataSoon } from '#utils/lists/read-soon'
 import { readWhole } from '#utils/lists/whole-collection'
-import { isProductionUnit } from './core/names'
+import { isProductionTeam } from '#records/units'
 import { formerTeams } from './core/unit-team'
 import {
   ALLDOIS,
@@ -114,7 +114,7 @@ export async function loadMaster() {
 }
 
 /** After a change of `ALLDOIS`: the production teams among them. */
-export const refillTeams = () => refill(DOIS, ALLDOIS.filter(isProductionUnit))
+export const refillTeams = () => refill(DOIS, ALLDOIS.filter(isProductionTeam))
 
 export async function loadLo() {
   await read<Lot>('lo', (rows) => refill(LOS, named(rows, 'idvc_danhmuc_lo')))

@@ -7,9 +7,10 @@ import { ATTENDANCE_MONTHS, type AttendanceMonth } from '#records/attendance-mon
 import { TAPPING_PLANS, type TappingPlan } from '#records/tapping-plans'
 import { showDay, showDayTime, today } from '#utils/dates'
 import { publish } from '#utils/modules'
+import { pointName } from '#sanluong/core/names'
 import { attending, firstLoads, viewData, placeScopeTest, reloads, recordsWhere, attendanceTab } from './attendance'
 import { daysInMonth, incompleteFrom, liveMonth, MANY_LEAVE_DAYS, type MonthWorker } from './core/month'
-import { inPaperOrder, peopleTable, pointName, sheetFilters, sheetPage } from './sheet-parts'
+import { inPaperOrder, peopleTable, sheetFilters, sheetPage } from './sheet-parts'
 
 export interface MonthSheet {
   thang: string

@@ -1,12 +1,12 @@
 // The comparison of plan and weighings as a paper form.
 import { showAlert } from '#components/dialog'
-import { doiName } from '#sanluong/core/names'
+import { pointName, teamName } from '#sanluong/core/names'
 import { mayExportReports } from '#sanluong/rights'
 import { showDay, today } from '#utils/dates'
 import { BaoCaoExcel } from '#utils/papers/excel-report'
 import { publish } from '#utils/modules'
 import { notesOf, notYetText, type PlanStatus, planStatusName } from './core/plan-check'
-import { planCheckData, pointName, shownRows, substitutionsOf, planUnits } from './plan-state'
+import { planCheckData, shownRows, substitutionsOf, planUnits } from './plan-state'
 import { planOrder } from './plan-view'
 
 export async function ccExportKh() {
@@ -27,7 +27,7 @@ export async function ccExportKh() {
     huong: 'ngang',
     tieuDe: `BẢNG ĐỐI CHIẾU KẾ HOẠCH CẠO – PHIẾU CÂN NGÀY ${showDay(ngay)}`,
     phuDe: [
-      team ? doiName(team) || team : 'Mọi đội',
+      team ? teamName(team) : 'Mọi đội',
       `${rows.length} công nhân`,
       `đã cân ${count('dacan')}`,
       `${notYetText(ngay, now).toLowerCase()} cân ${count('chuacan')}`,

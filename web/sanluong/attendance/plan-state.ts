@@ -2,7 +2,7 @@
 import { redraw } from '#components/screens'
 import { TAPPING_PLANS, type TappingPlan } from '#records/tapping-plans'
 import { WEIGHINGS, type Weighing } from '#records/weighings'
-import { toName, workerName } from '#sanluong/core/names'
+import { workerName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
 import { panelKey } from '#sanluong/panels/core/panel-code'
 import { seesOnlyOwnTeams, teamsInScope } from '#sanluong/rights'
@@ -23,7 +23,6 @@ export const planUnits = pastUnitFilters((_, level) => {
 
 /** The name of a worker that only the plan may know. */
 export const nameOf = (id: string) => workerName(id) || planCheckData.data?.rows.find((row) => row.id === id)?.ten || id
-export const pointName = (code: string) => toName(code) || code
 /** Who sees every team may look at them together. */
 export const mayShowAllTeams = () => !seesOnlyOwnTeams() && DOIS.length > 1
 

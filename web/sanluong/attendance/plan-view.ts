@@ -14,6 +14,7 @@ import { unroll } from '#components/tables/unroll'
 import { today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
+import { pointName } from '#sanluong/core/names'
 import {
   notesOf,
   type PlanCheck,
@@ -28,7 +29,6 @@ import {
   planFilter,
   loadCcKh,
   mayShowAllTeams,
-  pointName,
   shownRows,
   substitutionsOf,
   planUnits,

@@ -5,9 +5,9 @@ import type { Cell } from '#utils/papers/excel'
 import { BaoCaoExcel, type ReportColumn } from '#utils/papers/excel-report'
 import { showDayTime } from '#utils/dates'
 import { publish } from '#utils/modules'
+import { pointName } from '#sanluong/core/names'
 import { yearSum } from './core/year'
 import { incompleteText, monthData, monthOnPaper, monthText } from './month-view'
-import { pointName } from './sheet-parts'
 import { missingText, MONTHS, yearData, yearOnPaper } from './year-view'
 
 const people = (number: number, codeWidth: number, name: number): ReportColumn[] => [

@@ -6,7 +6,7 @@ import { fromDeviceNote } from '#components/page/offline-bar'
 import { searchField } from '#components/fields/search-field'
 import { capped } from '#components/tables/unroll'
 import { onPaper } from '#components/print/paper'
-import { toName } from '#sanluong/core/names'
+import { pointName } from '#sanluong/core/names'
 import { pastUnitFilters } from '#sanluong/unit-filters'
 import { byText, compareText, unaccented } from '#utils/text'
 import { NEWER_WHEN_ONLINE } from './attendance'
@@ -14,7 +14,6 @@ import { NEWER_WHEN_ONLINE } from './attendance'
 const MAX_ROWS = 300
 const moreRows = (rest: number) => `… và ${rest} CN nữa — lọc đội/điểm tiếp nhận để xem.`
 
-export const pointName = (code: string) => toName(code) || code
 interface Listed {
   id: string
   ten: string

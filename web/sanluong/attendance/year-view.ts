@@ -6,10 +6,11 @@ import { unlessTyped } from '#components/fields/unless-typed'
 import { ATTENDANCE_MONTHS, type AttendanceMonth } from '#records/attendance-months'
 import { showShortDay, thisMonth, today } from '#utils/dates'
 import { publish } from '#utils/modules'
+import { pointName } from '#sanluong/core/names'
 import { firstLoads, viewData, placeScopeTest, reloads, recordsWhere, attendanceTab } from './attendance'
 import { incompleteFrom } from './core/month'
 import { yearSheet, yearSum, type YearWorker } from './core/year'
-import { inPaperOrder, peopleTable, pointName, sheetFilters, sheetPage } from './sheet-parts'
+import { inPaperOrder, peopleTable, sheetFilters, sheetPage } from './sheet-parts'
 
 interface YearSheet {
   nam: number

@@ -1,6 +1,6 @@
 // Names of units, reception points and workers, and the way back from a written name to its code.
 import { ALLDOIS, ENDED_TEAMS, catalogVersion, TOS, ENDED_POINTS, WORKERS } from '#sanluong/page'
-import { isProductionTeam, unitPrefix } from '#records/units'
+import { unitPrefix } from '#records/units'
 import { teams, type TeamPrefix } from '#records/teams'
 import type { Worker } from '#records/workers'
 import { pointLabel } from '#utils/map/reception-points'
@@ -27,7 +27,7 @@ export const receptionPointOf = byCode(TOS, (point) => point.idbophan)
 const formerPointOf = byCode(ENDED_POINTS, (point) => point.idbophan)
 export const workerOf = byCode(WORKERS, (worker) => worker.idnhanvien)
 
-/** '' for an unknown code: who needs a label falls back to the code. */
+/** '' for an unknown code; `teamName` and `pointName` give the code then. */
 export const doiName = (code?: string | null) => (unitOf(code) ?? formerUnitOf(code))?.ten_doi ?? ''
 /** Short name of a team by the letters of its lots, in tables of planning and forecast. */
 export const doiTenTat = (prefix: string) => (Object.hasOwn(teams, prefix) ? teams[prefix as TeamPrefix] : prefix)
@@ -35,11 +35,12 @@ export const doiTenTat = (prefix: string) => (Object.hasOwn(teams, prefix) ? tea
 export const toName = (code?: string | null) => pointLabel(toNameGoc(code))
 /** As it is stored, for what must agree with the weighing stations and the ERP: "Tổ SX 2_Jalvo". */
 export const toNameGoc = (code?: string | null) => (receptionPointOf(code) ?? formerPointOf(code))?.ten_to ?? ''
+/** Names for a label: an unknown code stands for itself. */
+export const teamName = (code?: string | null) => doiName(code) || (code ?? '')
+export const pointName = (code?: string | null) => toName(code) || (code ?? '')
 export const workerName = (code?: string | null) => workerOf(code)?.ten_nhanvien ?? ''
 
 export const doiPrefix = (team?: string | null) => unitPrefix(unitOf(team))
-
-export const isProductionUnit = isProductionTeam
 
 /** Does the worker stand for a group? Works from the code alone, too. */
 export const isGroupWorker = (worker: Pick<Worker, 'idnhanvien' | 'la_daidien'>) =>

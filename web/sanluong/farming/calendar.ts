@@ -9,7 +9,6 @@ import { FARMING_PLANS, FARMING_TEMPLATES, type FarmingPlan, type FarmingTemplat
 import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'
 import { GARDEN_VISITS } from '#records/lot-visits'
 import { lotKeyOf } from '#sanluong/core/lot-key'
-import { doiName, toName } from '#sanluong/core/names'
 import { currentLotKey, keysOfLot } from '#sanluong/lots/lot-codes'
 import { myTeams, myPoints } from '#sanluong/rights'
 import { showDay, thisMoment, today, thisYear } from '#utils/dates'
@@ -199,8 +198,6 @@ export const taskRows = (here = true) =>
   )
 
 export const nameOf = ({ template, task }: Pick<TaskRow, 'template' | 'task'>) => template?.ten || task.ma
-export const teamName = (id: string) => doiName(id) || id
-export const pointName = (id: string) => toName(id) || id
 
 // ---- rights and writing
 

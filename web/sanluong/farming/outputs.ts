@@ -11,15 +11,14 @@ import { escapeHtml as esc } from '#utils/html'
 import { PRINT_STYLES } from '#utils/papers/printed-sheets'
 import { settings } from '#utils/settings'
 import { compareText } from '#utils/text'
+import { pointName, teamName } from '#sanluong/core/names'
 import {
   taskFilter,
   farmingYear,
   loadFarmingOnce,
   nameOf,
-  pointName,
   taskRows,
   calendarView,
-  teamName,
   templateOf,
   readLotYear,
 } from './calendar'

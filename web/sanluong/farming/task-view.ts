@@ -8,16 +8,8 @@ import { filterSelect } from '#components/fields/select-field'
 import { capped } from '#components/tables/unroll'
 import { showDay, showShortDay, today, thisYear } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
-import {
-  taskFilter,
-  farmingYear,
-  mayReportTask,
-  nameOf,
-  pointName,
-  taskRows,
-  SanluongNongVu,
-  teamName,
-} from './calendar'
+import { pointName, teamName } from '#sanluong/core/names'
+import { taskFilter, farmingYear, mayReportTask, nameOf, taskRows, SanluongNongVu } from './calendar'
 import { TASK_STATUSES } from './constants'
 import { templateCode, isMilestone, type TaskRow } from './core/tasks'
 import { taskList } from './task-list'

@@ -1,7 +1,7 @@
 // How far the year's applications are: area and kilograms planned against the diary, by work item, and day by day.
 import type { DiaryRow, LotPlan, WorkItem, YearConfig } from '#records/fertiliser'
 import { lotKeyOf } from '#sanluong/core/lot-key'
-import { daysFrom, isDay, weekStart } from '#utils/dates'
+import { daysFrom, isDay } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { compareText } from '#utils/text'
 import {
@@ -164,6 +164,3 @@ export function tienDoTheoNgay(
   }
   return result
 }
-
-/** The Monday of the day's week. */
-export const mondayOf = weekStart

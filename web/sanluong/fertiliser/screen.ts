@@ -12,7 +12,7 @@ import { partInAddress } from '#components/page/place'
 import { empty, failure, redraw, skeleton, type View } from '#components/screens'
 import { filterSelect } from '#components/fields/select-field'
 import { viewSwitch } from '#components/tables/view-switch'
-import { doiName, toName } from '#sanluong/core/names'
+import { doiName, pointName } from '#sanluong/core/names'
 import { TOS } from '#sanluong/page'
 import { whenPlotsRead } from '#sanluong/when-read'
 import { yearsBack } from '#utils/dates'
@@ -73,7 +73,7 @@ function pointSelect() {
     'bpTo',
     'Điểm tiếp nhận',
     choices(
-      points.map(({ idbophan }) => ({ value: idbophan, label: toName(idbophan) || idbophan })),
+      points.map(({ idbophan }) => ({ value: idbophan, label: pointName(idbophan) })),
       screenState.to,
       'Mọi điểm tiếp nhận',
     ),

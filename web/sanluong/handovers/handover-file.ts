@@ -1,7 +1,7 @@
 // The hand-overs of a day as an Excel file.
 import { showAlert } from '#components/dialog'
 import { LOAI } from '#records/weighings'
-import { doiName, toName } from '#sanluong/core/names'
+import { teamName, pointName } from '#sanluong/core/names'
 import { saveSheet } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
 import { round } from '#utils/numbers'
@@ -19,8 +19,8 @@ export async function giaoxeExport() {
     day,
     row.code,
     row.plate,
-    doiName(row.idphongban) || row.idphongban,
-    toName(row.idbophan) || row.idbophan,
+    teamName(row.idphongban),
+    pointName(row.idbophan),
     row.trip,
     ...LOAI.map((kind) => round(row.kg[kind], 2)),
     row.tsc || null,

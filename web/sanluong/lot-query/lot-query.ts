@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { lotKeyOf } from '#sanluong/core/lot-key'
-import { doiName, toName } from '#sanluong/core/names'
+import { pointName } from '#sanluong/core/names'
 import { openLoDossier } from '#sanluong/dossier-opening'
 import type { MergedLot } from '#sanluong/lots/core/merged-lots'
 import { keptLots } from '#sanluong/lots/kept-lots'
@@ -36,9 +36,6 @@ export const queryTab = {
   asked: 0,
   statistics: false,
 }
-
-export const teamName = (code?: string) => doiName(code) || (code ?? '')
-export const pointName = (code?: string) => toName(code) || (code ?? '')
 
 /** The reception points of the chosen team's lots. */
 export function pointChoices() {

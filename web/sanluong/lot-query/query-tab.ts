@@ -11,17 +11,9 @@ import { SL_SCHEMA } from '#sanluong/lots/lot-schema'
 import { whenPlotsRead } from '#sanluong/when-read'
 import { showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
+import { pointName, teamName } from '#sanluong/core/names'
 import { type Criterion, schemaField, isNumeric, needsValue, operatorsOf, fieldValues } from './core/lot-query'
-import {
-  DRAWING_HINT,
-  lotsNow,
-  MOST_CRITERIA,
-  pointChoices,
-  pointName,
-  SanluongTraCuu,
-  queryTab,
-  teamName,
-} from './lot-query'
+import { DRAWING_HINT, lotsNow, MOST_CRITERIA, pointChoices, SanluongTraCuu, queryTab } from './lot-query'
 import { lotList } from './query-list'
 import { statistics } from './query-statistics'
 

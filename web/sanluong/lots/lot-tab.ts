@@ -13,7 +13,7 @@ import { me } from '#utils/me'
 import { onChanged } from '#utils/news'
 import { mergeLotEntries, type LotEntry } from '#sanluong/lots/core/lot-entries'
 import { lotKeyOf } from '#sanluong/core/lot-key'
-import { doiName, toName } from '#sanluong/core/names'
+import { teamName, pointName } from '#sanluong/core/names'
 import { catalogVersion, isUnread, LOS } from '#sanluong/page'
 import { hasScope, noScopeNotice, scopeTest } from '#sanluong/rights'
 import { unitFilters } from '#sanluong/unit-filters'
@@ -173,8 +173,8 @@ const columns: PlainColumn<LotEntry>[] = [
       }`,
   },
   { label: 'Tên lô', phone: 'none', show: ({ ten_lo }) => ten_lo },
-  { label: 'Đội', phone: 'bare', show: ({ doiId }) => doiName(doiId) || doiId },
-  { label: 'Điểm tiếp nhận', phone: 'bare', show: ({ toId }) => toName(toId) || toId },
+  { label: 'Đội', phone: 'bare', show: ({ doiId }) => teamName(doiId) },
+  { label: 'Điểm tiếp nhận', phone: 'bare', show: ({ toId }) => pointName(toId) },
   { label: 'Năm trồng', show: ({ namTrong }) => namTrong },
   { label: 'Diện tích (ha)', number: true, phone: 'first', show: ({ dienTich }) => showNumber(dienTich, 2) },
   { label: 'Giống', phone: 'bare', show: ({ giong }) => giong },

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { dateField } from '#components/fields/date-field'
 import { showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { doiName, receptionPointOf, toName } from '#sanluong/core/names'
+import { doiName, receptionPointOf, pointName } from '#sanluong/core/names'
 import { SanluongMap } from './lot-map'
 import { type ConnectedArea, type MapCategories, mapParts } from './map-layers'
 import type { Plot } from '#records/plots'
@@ -149,7 +149,6 @@ function paint() {
 }
 
 export const teamOfPoint = (point: string) => doiName(receptionPointOf(point)?.idphongban)
-export const pointName = (point: string) => toName(point) || point
 
 function sign(point: string, { chinh }: ConnectedArea) {
   const { tinh_trang, thoi_gian } = weatherLayer.told.get(point)!

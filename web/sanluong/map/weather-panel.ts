@@ -6,11 +6,11 @@ import type { WeatherDeclaration } from '#records/weather'
 import { showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { compareText } from '#utils/text'
+import { pointName } from '#sanluong/core/names'
 import {
   weatherImpact,
   weatherKind,
   weatherKinds,
-  pointName,
   pointsOnMap,
   setWeatherLayer,
   teamOfPoint,

@@ -31,7 +31,8 @@ import { db, doc, runTransaction } from '#utils/db'
 import { round, showNumber } from '#utils/numbers'
 import { pointLabel } from '#utils/map/reception-points'
 import { byText, unaccented } from '#utils/text'
-import { gardenByCode, mayAddGarden, mayEditGardensOf, loadRegister, pointName, gardenRegister } from './outside-state'
+import { pointName } from '#sanluong/core/names'
+import { gardenByCode, mayAddGarden, mayEditGardensOf, loadRegister, gardenRegister } from './outside-state'
 
 const form = {
   dialog: undefined as Dialog | undefined,

@@ -8,6 +8,7 @@ import { formerHolders, isInUse, type RegisteredGarden } from '#sanluong/outside
 import { LOS } from '#sanluong/page'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
+import { pointName, teamName } from '#sanluong/core/names'
 import {
   pickPastedLots,
   changeGardenTeam,
@@ -18,7 +19,7 @@ import {
   moSua,
 } from './outside-form'
 import { reportFrame, xemBaoCao, xuatExcel } from './outside-report'
-import { mayAddGarden, mayEditGardensOf, loadRegister, pointName, gardenRegister, teamName } from './outside-state'
+import { mayAddGarden, mayEditGardensOf, loadRegister, gardenRegister } from './outside-state'
 
 let problem = ''
 

@@ -2,7 +2,6 @@
 import { redraw } from '#components/screens'
 import { OUTSIDE_GARDENS, type OutsideGarden } from '#records/outside-gardens'
 import { lotKeyOf, lotsByKey } from '#sanluong/core/lot-key'
-import { doiName, toName } from '#sanluong/core/names'
 import { inRegisterOrder, type RegisteredGarden } from '#sanluong/outside/core/outside-codes'
 import { LOS } from '#sanluong/page'
 import { myTeams } from '#sanluong/rights'
@@ -32,6 +31,3 @@ export const gardenByCode = (code: string | null) => gardenRegister.gardens?.fin
 
 export const mayEditGardensOf = (team: string) => me.writes && (me.may('garden.edit') || myTeams().includes(team))
 export const mayAddGarden = () => me.writes && (me.may('garden.edit') || myTeams().length > 0)
-
-export const teamName = (team: string) => doiName(team) || team
-export const pointName = (code: string) => toName(code) || code

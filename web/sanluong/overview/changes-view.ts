@@ -8,9 +8,10 @@ import { conditionValue } from '#sanluong/conditions/condition-values'
 import type { FieldChange } from '#sanluong/conditions/core/condition-rules'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
+import { teamName } from '#sanluong/core/names'
 import { changeCharts } from './change-chart'
 import type { ChangedLot, Comparison, ListedLot } from './core/overview-rows'
-import { overviewLots, SanluongVcTong, shownChanges, overviewTab, teamName } from './overview'
+import { overviewLots, SanluongVcTong, shownChanges, overviewTab } from './overview'
 import { cardHead, codeButton } from './overview-parts'
 
 const MAX_SHOWN = 600

@@ -6,8 +6,9 @@ import { unroll } from '#components/tables/unroll'
 import { hasCount } from '#sanluong/conditions/core/condition-rules'
 import { showDay } from '#utils/dates'
 import { readNumber, showNumber } from '#utils/numbers'
+import { pointName, teamName } from '#sanluong/core/names'
 import type { ConditionRow } from './core/overview-rows'
-import { pointName, shownConditions, sourceName, overviewTab, teamName } from './overview'
+import { shownConditions, sourceName, overviewTab } from './overview'
 import { cardHead, lotRow } from './overview-parts'
 
 const MAX_SHOWN = 600

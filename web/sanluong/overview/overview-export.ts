@@ -8,7 +8,8 @@ import { SanluongMonitoring } from '#sanluong/visits/visits'
 import { showDay } from '#utils/dates'
 import { saveSheet } from '#utils/papers/excel'
 import { readNumber, round } from '#utils/numbers'
-import { pointName, shownChanges, shownConditions, shownVisits, sourceName, overviewTab, teamName } from './overview'
+import { pointName, teamName } from '#sanluong/core/names'
+import { shownChanges, shownConditions, shownVisits, sourceName, overviewTab } from './overview'
 
 const ready = () => isExcelReady('Chưa tải xong thư viện Excel — thử lại sau vài giây.')
 const noRows = () => showAlert('Không có dòng nào để xuất.')

@@ -17,19 +17,11 @@ import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { updatingNotice } from '#sanluong/scoped'
+import { pointName, teamName } from '#sanluong/core/names'
 import { changesView } from './changes-view'
 import { conditionsView } from './conditions-view'
 import { periodsOf } from './core/overview-rows'
-import {
-  overviewLots,
-  pointName,
-  SanluongVcTong,
-  type OverviewView,
-  shownList,
-  shownVisits,
-  overviewTab,
-  teamName,
-} from './overview'
+import { overviewLots, SanluongVcTong, type OverviewView, shownList, shownVisits, overviewTab } from './overview'
 import { cardHead, codeButton } from './overview-parts'
 
 const VIEWS: readonly (readonly [OverviewView, string])[] = [

@@ -5,7 +5,6 @@ import { showToast } from '#components/toast'
 import { LOT_CONDITIONS, type LotCondition } from '#records/lot-conditions'
 import type { Declaration } from '#records/declaration'
 import { LOT_VISIT_FIELDS, type LotVisit, GARDEN_VISITS } from '#records/lot-visits'
-import { doiName, toName } from '#sanluong/core/names'
 import { openLoDossier } from '#sanluong/dossier-opening'
 import { frame, switchTab } from '#sanluong/frame'
 import { keptLots } from '#sanluong/lots/kept-lots'
@@ -109,8 +108,6 @@ export const shownVisits = () =>
 export const shownConditions = () => conditionRows(overviewLots(), overviewTab.conditions ?? [], overviewTab.condition)
 export const shownChanges = () => compareInventories(overviewLots(), overviewTab.conditions ?? [], overviewTab.change)
 
-export const teamName = (code?: string) => doiName(code) || (code ?? '')
-export const pointName = (code?: string) => toName(code) || (code ?? '')
 export const sourceName = ({ nguon }: LotCondition) => (nguon === 'kkvc' ? 'Excel KKVC' : 'app')
 
 export const SanluongVcTong = {

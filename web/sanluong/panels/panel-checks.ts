@@ -4,12 +4,12 @@ import { ask, openDialog, showAlert } from '#components/dialog'
 import { type PlainColumn, table } from '#components/tables/plain-table'
 import { redraw } from '#components/screens'
 import { doiName, toName, workerName } from '#sanluong/core/names'
-import { storedDay, panelCodeFaults, doublePeriods, sessionOf } from '#sanluong/panels/core/panel-code'
+import { panelCodeFaults, doublePeriods, sessionOf } from '#sanluong/panels/core/panel-code'
 import { PCS } from '#sanluong/page'
 import { me } from '#utils/me'
 import { archiveDouble } from './panels'
 import { mayEditPanel } from '#sanluong/rights'
-import { showDay } from '#utils/dates'
+import { showDay, dayOf } from '#utils/dates'
 import { saveSheet } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
@@ -31,7 +31,7 @@ export const checkPhanCaoRules = () =>
       to: toName(panel.idbophan),
       nhom: panel.nhom ?? '',
       phien: sessionOf(panel),
-      ngay: storedDay(panel.ngay_hieuluc),
+      ngay: dayOf(panel.ngay_hieuluc),
       faults,
       loi: faults.join('; '),
     }

@@ -11,7 +11,6 @@ import { redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import type { Panel } from '#records/panels'
 import { loadDoiManagers, loadLo, loadMaster, loadPc, loadToManagers, readNow } from '#sanluong/catalogs'
-import { storedDay } from '#sanluong/panels/core/panel-code'
 import {
   planImport,
   heldStops,
@@ -24,7 +23,7 @@ import { NO_POINT, readPanelSheet, type ImportRow } from '#sanluong/panels/core/
 import { LOS, unreadCatalogs } from '#sanluong/page'
 import { prepareImport, readPanels, runImport, type PanelCatalog } from './panel-import'
 import { mayEditPanel, myPoints } from '#sanluong/rights'
-import { showDay, today } from '#utils/dates'
+import { showDay, today, dayOf } from '#utils/dates'
 import { hiddenRows, readSheets, saveSheet, sheetWith } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
 import { byText } from '#utils/text'
@@ -296,7 +295,7 @@ async function _exportPcBackup(panels: readonly (Panel & { id: string })[], labe
   ] as const
   const rows = panels.map((panel) => ({
     ...Object.fromEntries(fields.map((field) => [field, panel[field]])),
-    ngay_hieuluc: storedDay(panel.ngay_hieuluc),
+    ngay_hieuluc: dayOf(panel.ngay_hieuluc),
     docId: panel.id,
   }))
   const name = label.replace(/\W+/g, '_').slice(0, 80)

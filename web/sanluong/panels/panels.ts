@@ -5,7 +5,7 @@ import type { Lot } from '#records/lots'
 import type { Panel } from '#records/panels'
 import { WEIGHINGS } from '#records/weighings'
 import { hasLeft } from '#records/workers'
-import { addDays, showDay, thisMoment, today } from '#utils/dates'
+import { addDays, showDay, thisMoment, today, dayOf } from '#utils/dates'
 import {
   collection,
   db,
@@ -27,7 +27,6 @@ import { allPanelPeriods, loadPc, readNow } from '#sanluong/catalogs'
 import { lotKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { workerName, workerOf } from '#sanluong/core/names'
 import {
-  storedDay,
   panelKindOf,
   panelCodeFaults,
   findPcConflict,
@@ -65,8 +64,8 @@ async function stored(transaction: Transaction, id: string) {
   return found ?? refuse('Phần cạo này không còn trong danh mục. Tải lại trang rồi thử lại.')
 }
 
-const firstDay = (panel: Panel) => storedDay(panel.ngay_hieuluc)
-const lastDay = (panel: Panel) => storedDay(panel.ngay_hethieuluc) || '9999-12-31'
+const firstDay = (panel: Panel) => dayOf(panel.ngay_hieuluc)
+const lastDay = (panel: Panel) => dayOf(panel.ngay_hethieuluc) || '9999-12-31'
 const sameCode = (one: Panel, other: Panel) => panelKey(one.idvc_phancao) === panelKey(other.idvc_phancao)
 const meet = (one: Panel, other: Panel) => firstDay(one) <= lastDay(other) && firstDay(other) <= lastDay(one)
 
@@ -100,7 +99,7 @@ const ledgerLine = (panel: Panel, tuNgay: string, before?: Panel) =>
     doiId: panel.idphongban,
     toId: panel.idbophan,
     tuNgay,
-    denNgay: storedDay(panel.ngay_hethieuluc),
+    denNgay: dayOf(panel.ngay_hethieuluc),
     closedSrc: panel.closedByImport && importSource(panel.closedByImport),
     by: me.id,
     before,
@@ -305,7 +304,7 @@ export async function changePanel(
         phanCaoId: code,
         phien: sessionOf(panel),
         tuNgay: day,
-        denNgay: storedDay(panel.ngay_hethieuluc),
+        denNgay: dayOf(panel.ngay_hethieuluc),
       }),
     (handedOver || ((moved || corrected) && !!worker)) && ledgerLine(next, day, handedOver ? panel : undefined),
   ])
@@ -452,7 +451,7 @@ export async function reopenPanel(panel: Period) {
       ngay_hethieuluc: null,
       ketThucLyDo: deleteField(),
       ngung_lydo: deleteField(),
-      reopenedFromHet: storedDay(ngay_hethieuluc),
+      reopenedFromHet: dayOf(ngay_hethieuluc),
       reopenedAt: now(),
       reopenedBy: me.id,
       ...stamps(),

@@ -5,7 +5,7 @@ import { openDialog, showAlert } from '#components/dialog'
 import { table } from '#components/tables/plain-table'
 import { redraw } from '#components/screens'
 import { filterSelect } from '#components/fields/select-field'
-import { doiName, toName } from '#sanluong/core/names'
+import { toName, teamName } from '#sanluong/core/names'
 import {
   panelKindOf,
   currentPeriods,
@@ -32,7 +32,7 @@ const vacantPanels = () =>
       ma: panel.idvc_phancao,
       lo: panel.idvc_danhmuc_lo ?? '',
       doiId: panel.idphongban ?? '',
-      doi: doiName(panel.idphongban) || (panel.idphongban ?? ''),
+      doi: teamName(panel.idphongban),
       to: toName(panel.idbophan),
       phien: sessionOf(panel),
       loai: panelKindOf(panel),

@@ -16,7 +16,7 @@ import { bounds } from '#components/forms/stands'
 import { ALL_TEAMS, type KindPrices, PAY_PRICES_FIELDS } from '#records/pay-prices'
 import type { Unit } from '#records/units'
 import { latexNames, LOAI } from '#records/weighings'
-import { doiName, toName } from '#sanluong/core/names'
+import { doiName, toName, pointName } from '#sanluong/core/names'
 import { seesPay } from '#sanluong/core/rights'
 import { DOIS } from '#sanluong/page'
 import { pastTeams } from '#sanluong/unit-filters'
@@ -269,7 +269,7 @@ function payView() {
                 { label: 'Mã NV', show: (row) => html`<b>${row.idnhanvien}</b>` },
                 { label: 'Họ tên', show: (row) => row.ten, phone: 'name' },
                 { label: 'Đội', show: (row) => doiName(row.idphongban) || row.idphongban, phone: 'bare' },
-                { label: 'Điểm tiếp nhận', show: (row) => toName(row.idbophan) || row.idbophan, phone: 'bare' },
+                { label: 'Điểm tiếp nhận', show: (row) => pointName(row.idbophan), phone: 'bare' },
                 ...kinds,
                 { label: 'Tổng QK (kg)', number: true, show: (row) => whole(row.qk) },
                 { label: 'Tráng thùng', number: true, show: (row) => (row._qkTT ? whole(row._qkTT) : nothing) },

@@ -14,7 +14,7 @@ import {
   type UnitPrices,
 } from '#records/pay-prices'
 import { type Loai } from '#records/weighings'
-import { isGroupWorker, doiName, toName, workerName } from '#sanluong/core/names'
+import { isGroupWorker, doiName, workerName, pointName } from '#sanluong/core/names'
 import { seesPay } from '#sanluong/core/rights'
 import { DOIS, unreadCatalogs, WORKERS } from '#sanluong/page'
 import { mayExportReports, guardEdit } from '#sanluong/rights'
@@ -240,7 +240,7 @@ export async function exportPay() {
     'Mã NV': one.idnhanvien,
     'Họ tên': one.ten,
     Đội: doiName(one.idphongban) || one.idphongban,
-    'Điểm tiếp nhận': toName(one.idbophan) || one.idbophan,
+    'Điểm tiếp nhận': pointName(one.idbophan),
     'QK nước': exact(one.byLoai.nuoc),
     'QK chén': exact(one.byLoai.chen),
     'QK đông': exact(one.byLoai.dong),

@@ -3,7 +3,7 @@ import type * as Leaflet from 'leaflet'
 import { html, nothing } from 'lit-html'
 import { elementOf } from '#components/pictures/map'
 import { redraw } from '#components/screens'
-import { doiName } from '#sanluong/core/names'
+import { doiName, teamName } from '#sanluong/core/names'
 import { SanluongMap } from '#sanluong/map/lot-map'
 import { fullLabelOfPoint, labelOfPoint, coordinateText } from '#sanluong/reception-places/core/place-rules'
 import { mapReady } from '#sanluong/map/map-layers'
@@ -86,7 +86,7 @@ export async function drawPlaces() {
 
 function popup({ idbophan, idphongban, ten, diem }: KnownPoint, at: number) {
   const place = diem[at]!
-  const team = doiName(idphongban) || idphongban
+  const team = teamName(idphongban)
   const order = diem.length > 1 ? ` ${at + 1}/${diem.length}` : ''
   const others = diem.flatMap((other, index) =>
     index === at

@@ -4,7 +4,7 @@ import { chart, type ChartConfig } from '#components/pictures/chart'
 import { empty, redraw } from '#components/screens'
 import { teamOrder, type DrcDays } from '#sanluong/report/core/company-report'
 import { drcSeries, judgeDrc, type DrcSeries, type UnitDrc } from '#sanluong/report/core/drc-trend'
-import { doiName } from '#sanluong/core/names'
+import { teamName } from '#sanluong/core/names'
 import { teamOfUnit } from '#sanluong/core/unit-team'
 import { DOIS } from '#sanluong/page'
 import { showDay, showShortDay } from '#utils/dates'
@@ -100,7 +100,7 @@ export function drcCard(drc: DrcDays) {
   const units = [...new Set(days.flatMap((day) => Object.keys(drc[day]!)))].sort(
     (a, b) => _bcOrderIdx(a) - _bcOrderIdx(b) || compareText(a, b),
   )
-  const series = units.map((unit) => drcSeries(drc, days, unit, doiName(unit) || unit))
+  const series = units.map((unit) => drcSeries(drc, days, unit, teamName(unit)))
   return html`<section class="card">
     <h2 class="card-header h5 m-0">🧪 DRC mủ nước theo ngày (%)</h2>
     ${

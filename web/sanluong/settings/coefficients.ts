@@ -28,7 +28,7 @@ import {
   shownFactors,
   type StoredFactor,
 } from '#sanluong/settings/core/drc-periods'
-import { doiName } from '#sanluong/core/names'
+import { teamName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
 import { allPeople, loadPeople } from '#sanluong/people'
 import { showDay, showDayTime, thisMoment, today } from '#utils/dates'
@@ -115,7 +115,7 @@ function changeLine({ team, kind, value, until }: FactorPlan['adds'][number]) {
   const old = until ? undefined : page.shown(kind, team)?.heso_drc
   const before = old === undefined ? '' : `${showNumber(old)}% → `
   const planned = until ? ` đến hết ${showDay(until)}, sau đó theo hệ số đã đặt trước` : ''
-  return `${doiName(team) || team}, ${latexNames[kind].toLowerCase()}: ${before}${showNumber(value)}%${planned}`
+  return `${teamName(team)}, ${latexNames[kind].toLowerCase()}: ${before}${showNumber(value)}%${planned}`
 }
 
 export async function saveHsDrc() {
@@ -375,7 +375,7 @@ export function showHsHistory(team: string) {
   }
   openDialog({
     id: 'hsLsOv',
-    title: html`<span id="hsLsTitle">📜 Lịch sử hệ số DRC — ${doiName(team) || team}</span>`,
+    title: html`<span id="hsLsTitle">📜 Lịch sử hệ số DRC — ${teamName(team)}</span>`,
     size: 'lg',
     body: () => html`<div id="hsLsBody">${ready ? FACTOR_KINDS.map(section) : 'Đang tải…'}</div>`,
   })

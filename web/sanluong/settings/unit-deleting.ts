@@ -5,9 +5,9 @@ import { reasonOf } from '#utils/reason'
 import { COL } from '#records/garden'
 import { RECEPTION_PLACES } from '#records/reception-places'
 import { STATION_ACCOUNTS, type StationAccount } from '#records/stations'
-import { FORMER_UNITS, type Unit } from '#records/units'
+import { FORMER_UNITS, type Unit, isProductionTeam } from '#records/units'
 import { loadLo, loadMaster, loadPc, readNow } from '#sanluong/catalogs'
-import { isProductionUnit, receptionPointOf, unitOf } from '#sanluong/core/names'
+import { receptionPointOf, unitOf } from '#sanluong/core/names'
 import { ALLDOIS, ENDED_TEAMS, LOS, PCS, refill, TOS, ENDED_POINTS, unreadCatalogs, WORKERS } from '#sanluong/page'
 import { countPanels } from '#sanluong/panels/core/panel-code'
 import { guardEdit } from '#sanluong/rights'
@@ -92,7 +92,7 @@ export async function deleteDoi(code: string) {
     return showAlert(
       `Không xóa được "${name}": còn ${workers} công nhân gán đơn vị này (kể cả lưu trữ). Chuyển họ sang đơn vị khác trước.`,
     )
-  const panels = isProductionUnit(gone) ? countPanels(PCS.filter(({ idphongban }) => idphongban === code)) : 0
+  const panels = isProductionTeam(gone) ? countPanels(PCS.filter(({ idphongban }) => idphongban === code)) : 0
   if (panels) return showAlert(`Không xóa được đội: còn ${panels} phần cạo. Xử lý phần cạo trước.`)
   const [left, ...placed] = await Promise.all([
     leftBehind('idphongban', code),
@@ -104,7 +104,7 @@ export async function deleteDoi(code: string) {
   if (!(await sure(`đơn vị "${name}"`, 'đơn vị', notes.filter(Boolean).join('\n')))) return
   try {
     const all = [...points.map(({ id }) => doc(db, COL.to, id)), doc(db, COL.doi, gone.id)]
-    await deleteAll(all, isProductionUnit(gone) ? gone : undefined)
+    await deleteAll(all, isProductionTeam(gone) ? gone : undefined)
   } catch (error) {
     return notify(`Lỗi xóa đơn vị: ${reasonOf(error)}`, 'error')
   }
@@ -113,7 +113,7 @@ export async function deleteDoi(code: string) {
     TOS,
     TOS.filter(({ idbophan }) => !codes.has(idbophan)),
   )
-  if (isProductionUnit(gone)) refill(ENDED_TEAMS, [...ENDED_TEAMS, gone])
+  if (isProductionTeam(gone)) refill(ENDED_TEAMS, [...ENDED_TEAMS, gone])
   refill(
     ALLDOIS,
     ALLDOIS.filter(({ id }) => id !== gone.id),

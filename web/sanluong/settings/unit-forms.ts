@@ -8,10 +8,10 @@ import { redraw, typed } from '#components/screens'
 import { unlessTyped } from '#components/fields/unless-typed'
 import { COL } from '#records/garden'
 import { teams } from '#records/teams'
-import { type ReceptionPoint, type Unit } from '#records/units'
+import { type ReceptionPoint, type Unit, isProductionTeam } from '#records/units'
 import { WEIGHINGS } from '#records/weighings'
 import { loadLo, loadPc, readNow, refillTeams } from '#sanluong/catalogs'
-import { isProductionUnit, doiPrefix, receptionPointOf, unitOf } from '#sanluong/core/names'
+import { doiPrefix, receptionPointOf, unitOf } from '#sanluong/core/names'
 import { ALLDOIS, LOS, PCS, TOS, ENDED_POINTS, unreadCatalogs, WORKERS } from '#sanluong/page'
 import { countPanels } from '#sanluong/panels/core/panel-code'
 import { guardEdit } from '#sanluong/rights'
@@ -84,7 +84,7 @@ export function openDoiForm(code?: string, preset?: Kind) {
   unit = unitOf(code)
   if (code && !unit) return
   const title = unit ? '✎ Sửa đơn vị' : preset ? titles[preset] : '➕ Thêm đơn vị'
-  const kind = unit ? (isProductionUnit(unit) ? 'sanxuat' : 'phongban') : (preset ?? 'sanxuat')
+  const kind = unit ? (isProductionTeam(unit) ? 'sanxuat' : 'phongban') : (preset ?? 'sanxuat')
   shown = unit && { ten_doi: unit.ten_doi ?? '', loai_donvi: kind, prefix: doiPrefix(code) }
   const kinds = [
     { value: 'sanxuat', label: 'Đội sản xuất' },
@@ -201,10 +201,10 @@ export function openToForm(code?: string) {
           <label class="form-label k-req" for="to_doi">Đơn vị</label>
           <select class="form-select" id="to_doi" .value=${unlessTyped(point?.idphongban)} @change=${propose}>
             <option value="">— Chọn đơn vị —</option>
-            ${group('— Đội sản xuất —', units.filter(isProductionUnit))}
+            ${group('— Đội sản xuất —', units.filter(isProductionTeam))}
             ${group(
               '— Phòng ban —',
-              units.filter((one) => !isProductionUnit(one)),
+              units.filter((one) => !isProductionTeam(one)),
             )}
           </select>
         </div>

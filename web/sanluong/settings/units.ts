@@ -3,12 +3,12 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { button } from '#components/button'
 import { redraw } from '#components/screens'
-import { isProductionUnit } from '#sanluong/core/names'
 import { ALLDOIS, isUnread, TOS, WORKERS } from '#sanluong/page'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { pointLabel } from '#utils/map/reception-points'
 import { byText } from '#utils/text'
+import { isProductionTeam } from '#records/units'
 import { deleteDoi, deleteTo } from './unit-deleting'
 import { openDoiForm, openToForm } from './unit-forms'
 
@@ -39,14 +39,14 @@ export function view() {
 
   const block = ({ unit, points }: (typeof units)[number]) => {
     const { idphongban: code, ten_doi: name } = unit
-    const tag = isProductionUnit(unit) ? nothing : html` <span class="badge text-bg-light border">Phòng ban</span>`
+    const tag = isProductionTeam(unit) ? nothing : html` <span class="badge text-bg-light border">Phòng ban</span>`
     const change = actions(code, name || code, openDoiForm, deleteDoi, 'Xóa đơn vị')
     if (!points.length)
       return html`<tr>
         <td class="k-off">${code}</td>
         <td class="k-whole"><b>${name}</b>${tag}</td>
         <td colspan="2" class="text-secondary">
-          ${noPoints ? '— chưa đọc được điểm tiếp nhận —' : isProductionUnit(unit) ? '— chưa có điểm tiếp nhận —' : '— không dùng điểm tiếp nhận —'}
+          ${noPoints ? '— chưa đọc được điểm tiếp nhận —' : isProductionTeam(unit) ? '— chưa có điểm tiếp nhận —' : '— không dùng điểm tiếp nhận —'}
         </td>
         <td></td>
         <td class="text-end">${change}</td>

@@ -6,7 +6,7 @@ import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { unlessTyped } from '#components/fields/unless-typed'
 import { type StoredFlag, STATION_ACCOUNTS, type StationAccount } from '#records/stations'
-import { doiName, receptionPointOf, toName } from '#sanluong/core/names'
+import { receptionPointOf, toName, teamName, pointName } from '#sanluong/core/names'
 import { stationAccountId } from '#sanluong/settings/core/station-accounts'
 import { DOIS, TOS } from '#sanluong/page'
 import { collection, db, getDocsFromServer } from '#utils/db'
@@ -40,9 +40,9 @@ const list = accountList<StationAccount>({
   columns: ['Tài khoản', 'Họ tên', 'Vai trò', 'Đội', 'Điểm tiếp nhận', 'Nhập tay', 'Sửa phiếu', 'Hao hụt'],
   cells: ({ role, defaultDoi, defaultTo, allowManualInput, allowEdit, allowHaoHut }) =>
     html`<td>${role === 'admin' ? html`<span class="k-st info">${roles.admin}</span>` : roles.user}</td>
-      <td>${doiName(defaultDoi) || defaultDoi}</td>
+      <td>${teamName(defaultDoi)}</td>
       <td>
-        ${toName(defaultTo) || defaultTo}${toName(defaultTo) && !receptionPointOf(defaultTo) ? html` <span class="text-danger">(đã đóng)</span>` : nothing}
+        ${pointName(defaultTo)}${toName(defaultTo) && !receptionPointOf(defaultTo) ? html` <span class="text-danger">(đã đóng)</span>` : nothing}
       </td>
       <td data-label="Nhập tay">${allowManualInput ? '✓' : nothing}</td>
       <td data-label="Sửa phiếu">${allowEdit ? '✓' : nothing}</td>

@@ -4,7 +4,7 @@ import { redraw, typed } from '#components/screens'
 import { readerOf } from '#components/tables/reading'
 import { LOAI } from '#records/weighings'
 import { NGUON_LABEL } from '#sanluong/workers/core/latex-sources'
-import { workerName } from '#sanluong/core/names'
+import { workerName, pointName, teamName } from '#sanluong/core/names'
 import { expectedLine, type ExpectedLine } from '#sanluong/workers/core/worker-lines'
 import { scopeTest } from '#sanluong/rights'
 import { pastUnitFilters } from '#sanluong/unit-filters'
@@ -16,7 +16,7 @@ import { keepPresent } from '#utils/page/present'
 import { round } from '#utils/numbers'
 import { matchesQuery } from '#utils/text'
 import { openScoped } from '#sanluong/scoped'
-import { panelPlace, pointName, teamName } from './worker-parts'
+import { panelPlace } from './worker-parts'
 
 export const expectedTab = {
   day: '',

@@ -8,7 +8,6 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { COL } from '#records/garden'
 import { loadDoiManagers, loadToManagers } from '#sanluong/catalogs'
-import { isProductionUnit } from '#sanluong/core/names'
 import { positionAndDepartment, grantees, openGrants } from '#sanluong/grant-dialog'
 import { ALLDOIS, TOS } from '#sanluong/page'
 import { distinctName } from '#sanluong/people'
@@ -18,6 +17,7 @@ import { arrayRemove, arrayUnion, db, doc, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { pointLabel } from '#utils/map/reception-points'
 import { byText } from '#utils/text'
+import { isProductionTeam } from '#records/units'
 
 interface Grants {
   /** Its elements: the dialog `…Ov`, the search `…Search`, the list `…Body`. */
@@ -49,10 +49,10 @@ const teams: Grants = {
   lines: () => {
     const box = (unit: (typeof ALLDOIS)[number]) => ({
       code: unit.idphongban,
-      label: `${unit.ten_doi || unit.idphongban}${isProductionUnit(unit) ? '' : ' (PB)'}`,
+      label: `${unit.ten_doi || unit.idphongban}${isProductionTeam(unit) ? '' : ' (PB)'}`,
     })
-    const departments = ALLDOIS.filter((unit) => !isProductionUnit(unit))
-    return [{ boxes: [...ALLDOIS.filter(isProductionUnit).sort(byName), ...departments.sort(byName)].map(box) }]
+    const departments = ALLDOIS.filter((unit) => !isProductionTeam(unit))
+    return [{ boxes: [...ALLDOIS.filter(isProductionTeam).sort(byName), ...departments.sort(byName)].map(box) }]
   },
 }
 

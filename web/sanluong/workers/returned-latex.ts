@@ -4,8 +4,8 @@ import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { WORKER_DAYS, WORKER_YIELD, type WorkerDay, type WorkerYear, type YieldState } from '#records/yield-tables'
 import { closingDay, tableYear } from '#sanluong/yield/core/closing-day'
-import { isGroupWorker, workerName } from '#sanluong/core/names'
-import { byWorker, returnedLine, sumPairs, type ReturnedLine } from '#sanluong/workers/core/worker-lines'
+import { isGroupWorker, workerName, pointName, teamName } from '#sanluong/core/names'
+import { totalsByWorker, returnedLine, sumPairs, type ReturnedLine } from '#sanluong/workers/core/worker-lines'
 import { yieldTableState, readOfOneRun } from '#sanluong/yield/lot-yield'
 import { recentAnswer, FIVE_MINUTES } from '#sanluong/memo'
 import { hasScope, scopeTest } from '#sanluong/rights'
@@ -21,7 +21,7 @@ import { byText, matchesQuery } from '#utils/text'
 import { readMany } from '#utils/lists/whole-collection'
 import { frame } from '#sanluong/frame'
 import { openScoped } from '#sanluong/scoped'
-import { panelPlace, pointName, teamName } from './worker-parts'
+import { panelPlace } from './worker-parts'
 
 export const returnedTab = {
   from: '',
@@ -176,7 +176,6 @@ export function returnedLines(): ReturnedLine[] {
       matchesQuery(search, line.ten, line.idnhanvien, line.pc),
   )
 }
-export const totalsByWorker = byWorker
 
 const KG = ['QK nước', 'QK chén', 'QK đông', 'QK dây', 'QK tổng (kg)']
 /** Nothing in the sheets says which days were added up. */
@@ -205,7 +204,7 @@ export async function qttraExport() {
 
 async function _qttraExportCN(lines: ReturnedLine[]) {
   const head = ['Mã CN', 'Công nhân', 'Đội', 'Điểm tiếp nhận', 'Số phần cạo', 'Phần cạo', 'Số lần cân', ...KG]
-  const rows = byWorker(lines).map((worker) => [
+  const rows = totalsByWorker(lines).map((worker) => [
     worker.idnhanvien,
     worker.ten,
     [...worker.dois].map(teamName).join(', '),

@@ -7,23 +7,13 @@ import { narrow } from '#components/page/narrow'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
 import { filterSearch } from '#components/fields/search-field'
 import { tiles } from '#components/tables/tiles'
-import type { ReturnedLine, WorkerTotal } from '#sanluong/workers/core/worker-lines'
+import { type ReturnedLine, totalsByWorker, type WorkerTotal } from '#sanluong/workers/core/worker-lines'
 import { RECOMPUTE_LABEL, RECOMPUTING_LABEL, recalcServerYield } from '#sanluong/yield/lot-yield'
 import { hasScope } from '#sanluong/rights'
 import { me } from '#utils/me'
-import {
-  tableRefresher,
-  kiloColumn,
-  NO_SCOPE_TEXT,
-  nameAndCode,
-  pointName,
-  sessionSelect,
-  teamName,
-  unitLine,
-} from './worker-parts'
+import { tableRefresher, kiloColumn, NO_SCOPE_TEXT, nameAndCode, sessionSelect, unitLine } from './worker-parts'
 import {
   returnedLines,
-  totalsByWorker,
   initQttra,
   loadQttra,
   loadQttraFromBase,
@@ -33,6 +23,7 @@ import {
 } from './returned-latex'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
+import { pointName, teamName } from '#sanluong/core/names'
 
 const outline = 'btn btn-outline-secondary'
 const weighingsColumn = { key: 'n', header: 'Số lần cân', type: 'number', sortable: true } as const

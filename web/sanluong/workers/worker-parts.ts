@@ -6,7 +6,7 @@ import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { lotOfPanel } from '#sanluong/panels/core/panel-lot'
-import { doiName, toName, workerName } from '#sanluong/core/names'
+import { workerName, teamName, pointName } from '#sanluong/core/names'
 import { catalogVersion, PCS, ENDED_PANELS, PHIEN_SET } from '#sanluong/page'
 import { teamsInScope, pointsInScope } from '#sanluong/rights'
 import { round, showNumber } from '#utils/numbers'
@@ -27,8 +27,6 @@ export function panelPlace(code: string) {
   return places.get(code) ?? { lo: lotOfPanel(code), phien: '' }
 }
 
-export const teamName = (id: string) => doiName(id) || id
-export const pointName = (id: string) => toName(id) || id
 export const unitLine = (team: string, point: string) =>
   [teamName(team).replace(/^Đội sản xuất /, ''), pointName(point)].filter(Boolean).join(' · ')
 

@@ -11,7 +11,7 @@ import { tree, type TreeNode } from '#components/tables/tree'
 import { type PlainColumn, table } from '#components/tables/plain-table'
 import { unroll } from '#components/tables/unroll'
 import type { Worker } from '#records/workers'
-import { doiName, toName } from '#sanluong/core/names'
+import { teamName, pointName } from '#sanluong/core/names'
 import { type WithId, unreadCatalogs } from '#sanluong/page'
 import { showDay } from '#utils/dates'
 import { me } from '#utils/me'
@@ -212,13 +212,12 @@ const columns: PlainColumn<WithId<Worker>>[] = [
   {
     label: 'Đơn vị',
     phone: 'bare',
-    show: (worker) => (worker.idphongban ? doiName(worker.idphongban) || worker.idphongban : workerDepartment(worker)),
+    show: (worker) => (worker.idphongban ? teamName(worker.idphongban) : workerDepartment(worker)),
   },
   {
     label: 'Điểm tiếp nhận',
     phone: 'bare',
-    show: (worker) =>
-      worker.idbophan ? toName(worker.idbophan) || worker.idbophan : pointLabel(workerSection(worker)),
+    show: (worker) => (worker.idbophan ? pointName(worker.idbophan) : pointLabel(workerSection(worker))),
   },
   { label: 'Loại', phone: 'bare', show: workerKindName },
   { label: 'Vào làm', show: ({ ngay_vao_lam }) => showDay(ngay_vao_lam) },

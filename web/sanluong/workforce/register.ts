@@ -4,7 +4,7 @@ import { redraw } from '#components/screens'
 import { COL_HR, type PersonnelFile } from '#records/personnel-files'
 import { isProductionTeam, type Unit } from '#records/units'
 import type { Worker } from '#records/workers'
-import { doiName, toName } from '#sanluong/core/names'
+import { toName, teamName } from '#sanluong/core/names'
 import { ALLDOIS, TOS, WORKERS } from '#sanluong/page'
 import { collection, db } from '#utils/db'
 import { publish } from '#utils/modules'
@@ -140,7 +140,7 @@ export function codeStartChoices() {
 }
 
 function crumbOf({ type, icon, label, doi, to, section, department }: UnitNode) {
-  const unit = `🏢 ${doiName(doi) || doi}`
+  const unit = `🏢 ${teamName(doi)}`
   if (type === 'doi') return unit
   if (type === 'to') return `${unit} › 👥 ${toName(to) || to}`
   if (type === 'vto') return `${unit} › 🛡️ ${pointLabel(section)}`

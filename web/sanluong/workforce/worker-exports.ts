@@ -6,7 +6,7 @@ import { AUDIT_LOG } from '#records/audit-log'
 import { COL_HR, PII_DOC, PII_KEYS, PII_SUB, type PersonnelFile, type PrivatePart } from '#records/personnel-files'
 import type { Worker } from '#records/workers'
 import { auditEntry } from '#sanluong/audit'
-import { doiName, toName } from '#sanluong/core/names'
+import { doiName, toName, teamName, pointName } from '#sanluong/core/names'
 import { unreadCatalogs, WORKERS } from '#sanluong/page'
 import { today } from '#utils/dates'
 import { collection, db, doc, runTransaction } from '#utils/db'
@@ -54,8 +54,8 @@ async function _loadRosterMap() {
 const textOf = (value: unknown) => String(value ?? '')
 const heads = ['Đội', 'Điểm tiếp nhận', 'Mã NV', 'Họ tên']
 const common = ({ idphongban, idbophan, idnhanvien, ten_nhanvien }: Worker, file?: File) => [
-  idphongban ? doiName(idphongban) || idphongban : textOf(file?.phongBan),
-  idbophan ? toName(idbophan) || idbophan : textOf(file?.boPhan),
+  idphongban ? teamName(idphongban) : textOf(file?.phongBan),
+  idbophan ? pointName(idbophan) : textOf(file?.boPhan),
   idnhanvien,
   textOf(ten_nhanvien),
 ]

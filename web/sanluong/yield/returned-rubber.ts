@@ -19,7 +19,7 @@ import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 import { keepPresent } from '#utils/page/present'
 import { byText } from '#utils/text'
-import { doiName } from '#sanluong/core/names'
+import { doiName, teamName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
 import { showMonth, thisMoment, thisMonth, thisYear } from '#utils/dates'
 import {
@@ -102,7 +102,7 @@ const returnedRows = () =>
   table({
     columns: [
       { label: 'Tháng', show: ({ month, year }) => html`${month}/${year}` },
-      { label: 'Đội', show: ({ tenDoi, idphongban }) => tenDoi || doiName(idphongban) || idphongban },
+      { label: 'Đội', show: ({ tenDoi, idphongban }) => tenDoi || teamName(idphongban) },
       { label: 'Quy khô (kg)', show: ({ amount }) => showNumber(amount, 2), number: true },
       { label: 'Ghi chú', show: ({ note }) => note, long: true },
       {

@@ -5,10 +5,10 @@ import '#components/pictures/chart-fullscreen'
 import { busyButton } from '#components/busy-button'
 import { table } from '#components/tables/plain-table'
 import { BAND_LIMITS, type Band, type Judged } from '#sanluong/yield/core/collection'
-import { doiName } from '#sanluong/core/names'
+import { teamName } from '#sanluong/core/names'
 import { showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
-import { gsExport, teamName } from './yield-files'
+import { gsExport } from './yield-files'
 import { judgedLots, yieldTab, lotsToSupervise } from './yield-state'
 
 const looks: Record<Band, [label: string, colour: string]> = {
@@ -82,7 +82,7 @@ export function analysis() {
           label: 'Lô',
           show: ({ code, ten }) => html`<strong>${ten}</strong> <small class="text-secondary">${code}</small>`,
         },
-        { label: 'Đội', phone: 'bare', show: ({ doi }) => doiName(doi) || doi },
+        { label: 'Đội', phone: 'bare', show: ({ doi }) => teamName(doi) },
         { label: 'Nhóm vườn', phone: 'bare', show: ({ nhom }) => nhom },
         { label: 'Số cây cạo', show: ({ cay }) => showNumber(cay, 0), number: true },
         { label: 'kg/cây', show: ({ kgcay }) => showNumber(kgcay, 2), number: true },

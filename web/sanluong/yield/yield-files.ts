@@ -1,6 +1,6 @@
 // Excel files of the yield tab.
 import { showAlert } from '#components/dialog'
-import { doiName, toName } from '#sanluong/core/names'
+import { teamName, pointName } from '#sanluong/core/names'
 import { showToast } from '#components/toast'
 import type { Loai } from '#records/weighings'
 import { saveSheet, type Cell } from '#utils/papers/excel'
@@ -11,7 +11,6 @@ import { unallocatedRubber, shownLots, yieldTab, lotsToSupervise } from './yield
 
 export const KIND_NAMES: Record<Loai, string> = { nuoc: 'Mủ nước', chen: 'Mủ chén', dong: 'Mủ đông', day: 'Mủ dây' }
 export const kindName = (kind: Loai | '') => (kind && KIND_NAMES[kind]) || kind
-export const teamName = (id: string) => doiName(id) || id
 
 async function save(head: string[], rows: Cell[][], sheet: string, file: string) {
   await saveSheet([head, ...rows], sheet, file)
@@ -28,7 +27,7 @@ export async function exportYield() {
       code,
       ten_lo,
       teamName(idphongban),
-      toName(idbophan) || idbophan,
+      pointName(idbophan),
       dienTich || null,
       ...[byLoai.nuoc, byLoai.chen, byLoai.dong, byLoai.day, qk].map((kg) => round(kg)),
       round(nangsuat, 1),
@@ -47,7 +46,7 @@ export async function exportUnalloc() {
     rows.map(({ ngay, doi, to, loai, soXe, reason, kg }) => [
       ngay,
       teamName(doi),
-      to ? toName(to) || to : '(theo đội)',
+      to ? pointName(to) : '(theo đội)',
       kindName(loai),
       soXe,
       reason,

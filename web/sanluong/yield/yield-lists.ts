@@ -6,7 +6,7 @@ import { openDialog } from '#components/dialog'
 import { type PlainColumn, table } from '#components/tables/plain-table'
 import { empty, redraw } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
-import { toName } from '#sanluong/core/names'
+import { pointName, teamName } from '#sanluong/core/names'
 import { lotKeyOf } from '#sanluong/core/lot-key'
 import type { ShownLot } from '#sanluong/yield/core/lot-table'
 import { LOS } from '#sanluong/page'
@@ -16,12 +16,10 @@ import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { callTab } from '#sanluong/frame'
 import { goLoMap } from '#sanluong/ways'
-import { exportUnalloc, kindName, teamName } from './yield-files'
+import { exportUnalloc, kindName } from './yield-files'
 import { unallocatedRubber, shownLots, yieldTab, waitingKg } from './yield-state'
 
 const more = unroll()
-
-const pointName = (id: string) => toName(id) || id
 
 // ---- accepted, but no lot's
 

@@ -17,7 +17,7 @@ import { notify } from '#utils/notify'
 import { round, showNumber, sum } from '#utils/numbers'
 import { keepPresent } from '#utils/page/present'
 import { byText } from '#utils/text'
-import { doiName } from '#sanluong/core/names'
+import { teamName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
 import {
   yearCardBody,
@@ -109,7 +109,7 @@ const plannedTeams = (): { idphongban: string; ten_doi?: string }[] => [
   ...[...DOIS].sort(byText((team) => team.ten_doi)),
   ...Object.keys(yieldPlan.shown.doi ?? {})
     .filter((team) => !DOIS.some(({ idphongban }) => idphongban === team))
-    .map((idphongban) => ({ idphongban, ten_doi: `${doiName(idphongban) || idphongban} (đã xóa)` })),
+    .map((idphongban) => ({ idphongban, ten_doi: `${teamName(idphongban)} (đã xóa)` })),
 ]
 
 function yieldForm() {

@@ -11,7 +11,7 @@ import { empty, failure, redraw, skeleton } from '#components/screens'
 import { tiles, type Tile } from '#components/tables/tiles'
 import { unlessTyped } from '#components/fields/unless-typed'
 import type { FoundLots, ShownLot } from '#sanluong/yield/core/lot-table'
-import { toName, workerName } from '#sanluong/core/names'
+import { toName, workerName, teamName, pointName } from '#sanluong/core/names'
 import { me } from '#utils/me'
 import { hiddenDaysNotice } from './cycle-start'
 import { RECOMPUTE_LABEL, RECOMPUTING_LABEL, recalcServerYield } from './lot-yield'
@@ -22,7 +22,7 @@ import { showNumber } from '#utils/numbers'
 import { analysis } from './yield-analysis'
 import { acceptanceTools } from './yield-acceptance'
 import { lotButton } from '#sanluong/lots/lot-button'
-import { exportYield, teamName } from './yield-files'
+import { exportYield } from './yield-files'
 import { lotsWithoutArea, lotsWithoutAreaList, showUnallocList, toggleNoArea } from './yield-lists'
 import {
   judgedLots,
@@ -62,7 +62,7 @@ const table = dataTable<ShownLot>({
       sortable: true,
       phone: 'bare',
       format: (_, { idphongban, idbophan }) =>
-        [teamName(idphongban).replace(/^Đội sản xuất /, ''), toName(idbophan) || idbophan].filter(Boolean).join(' · '),
+        [teamName(idphongban).replace(/^Đội sản xuất /, ''), pointName(idbophan)].filter(Boolean).join(' · '),
     },
     {
       key: 'dienTich',

@@ -3,7 +3,8 @@ import type { PanelPlace } from '#records/panels'
 import type { TappingPlan } from '#records/tapping-plans'
 import type { Weighing } from '#records/weighings'
 import type { Worker } from '#records/workers'
-import { storedDay, panelKey } from '#sanluong/panels/core/panel-code'
+import { panelKey } from '#sanluong/panels/core/panel-code'
+import { dayOf } from '#utils/dates'
 
 export interface PanelPeriod {
   /** First and last day; '' while it is open. */
@@ -18,14 +19,14 @@ export type PanelPeriods = ReadonlyMap<string, PanelPeriod[]>
 
 export function panelPeriods(panels: readonly PanelPlace[]): PanelPeriods {
   const periods = new Map<string, PanelPeriod[]>()
-  const all = panels.map((panel) => ({ panel, tu: storedDay(panel.ngay_hieuluc), gone: Number(!!panel.la_archived) }))
+  const all = panels.map((panel) => ({ panel, tu: dayOf(panel.ngay_hieuluc), gone: Number(!!panel.la_archived) }))
   // Those in the trash come last: the panel may have been made anew for the same days.
   all.sort((one, other) => one.gone - other.gone || (one.tu === other.tu ? 0 : one.tu < other.tu ? 1 : -1))
   for (const { panel, tu } of all) {
     const { idvc_phancao, idbophan: to, idphongban: doi = '', ngay_hethieuluc } = panel
     const key = panelKey(idvc_phancao)
     if (!key || !to) continue
-    periods.set(key, [...(periods.get(key) ?? []), { tu, den: storedDay(ngay_hethieuluc), to, doi }])
+    periods.set(key, [...(periods.get(key) ?? []), { tu, den: dayOf(ngay_hethieuluc), to, doi }])
   }
   return periods
 }
@@ -48,7 +49,7 @@ export const isOnLeave = ({ nghi_cao }: Pick<TappingPlan, 'nghi_cao'>) => nghi_c
 
 /** Had the worker left before this day? The leaving day is the last one at work. */
 export function leavers(workers: readonly Pick<Worker, 'idnhanvien' | 'ngay_nghi_viec'>[]) {
-  const left = new Map(workers.map(({ idnhanvien, ngay_nghi_viec }) => [idnhanvien, storedDay(ngay_nghi_viec)]))
+  const left = new Map(workers.map(({ idnhanvien, ngay_nghi_viec }) => [idnhanvien, dayOf(ngay_nghi_viec)]))
   return (worker: string | undefined, day: string) => {
     const last = worker && left.get(worker)
     return !!last && last < day

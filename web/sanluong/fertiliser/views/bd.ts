@@ -8,9 +8,9 @@ import { amountsByKind, scaleAmounts } from '#sanluong/fertiliser/calculations'
 import { BAG_KG, WORK_ITEMS, TEN } from '#sanluong/fertiliser/constants'
 import { endLabels, stackTotals } from '#sanluong/fertiliser/chart-labels'
 import { screenState, teamName, programme } from '#sanluong/fertiliser/programme'
-import { mondayOf, tienDo, tienDoTheoNgay, totalProgress } from '#sanluong/fertiliser/progress'
+import { tienDo, tienDoTheoNgay, totalProgress } from '#sanluong/fertiliser/progress'
 import { showPercent } from '#sanluong/fertiliser/texts'
-import { addDays, showShortDay, today } from '#utils/dates'
+import { addDays, showShortDay, today, weekStart } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 
 export const shared = { to: false, search: false }
@@ -50,7 +50,7 @@ function byWeek(): ChartConfig {
   const weeks = new Map<string, number[]>()
   for (const { ngay, doi, bao } of programme.diary) {
     if (!ngay || (screenState.doi && doi !== screenState.doi)) continue
-    const week = mondayOf(ngay)
+    const week = weekStart(ngay)
     const old = weeks.get(week) ?? [0, 0, 0, 0]
     weeks.set(
       week,

@@ -1,8 +1,8 @@
 // From when a panel may change hands, and since when whoever has it does.
 import type { AssignmentLine } from '#records/assignments'
 import type { Panel } from '#records/panels'
-import { addDays, showDay, today } from '#utils/dates'
-import { storedDay, isVacant } from './panel-code'
+import { addDays, showDay, today, dayOf } from '#utils/dates'
+import { isVacant } from './panel-code'
 
 /** Days. */
 const PLANNED_AHEAD = 31
@@ -21,7 +21,7 @@ export function handOverFault(day: string, now = today()): Objection | undefined
 
 /** Since when whoever has the panel has it, or nobody does. */
 export function heldSince(panel: Panel) {
-  const [start, day] = [panel.ngay_hieuluc, isVacant(panel) ? panel.freedAt : panel.assignedAt].map(storedDay)
+  const [start, day] = [panel.ngay_hieuluc, isVacant(panel) ? panel.freedAt : panel.assignedAt].map(dayOf)
   return day! > start! ? day! : start!
 }
 /** The days before a hand-over were somebody else's: the ledger would have two tappers on them. */

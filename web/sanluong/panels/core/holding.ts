@@ -1,11 +1,11 @@
 // Holding periods: how long a worker had a panel, put together from the panel catalog and the assignment ledger.
 import type { AssignmentLine } from '#records/assignments'
 import type { Panel } from '#records/panels'
-import { addDays } from '#utils/dates'
-import { storedDay, panelKey, sessionOf } from './panel-code'
+import { addDays, dayOf } from '#utils/dates'
+import { panelKey, sessionOf } from './panel-code'
 
-const first = (panel: Panel) => storedDay(panel.ngay_hieuluc)
-const last = (panel: Panel) => storedDay(panel.ngay_hethieuluc)
+const first = (panel: Panel) => dayOf(panel.ngay_hieuluc)
+const last = (panel: Panel) => dayOf(panel.ngay_hethieuluc)
 
 export interface Holding {
   tuNgay: string

@@ -34,8 +34,6 @@ export const isVacant = ({ idnhanvien, trongChoPhan }: Panel) => !idnhanvien || 
 
 export const sessionOf = ({ idphiencao }: Panel) => (idphiencao ?? '').trim().toUpperCase()
 
-/** Any stored date as `YYYY-MM-DD`. */
-export const storedDay = (date: StoredDate) => dayOf(date)
 /** A cell of a sheet as `YYYY-MM-DD`; a text that is no date stays as it was written, for the message about it. */
 export const dayOrText = (cell: unknown) => dayOf(cell as StoredDate) || String(cell ?? '').trim()
 
@@ -48,7 +46,7 @@ export function currentPeriods<Period extends Panel & { id: string }>(live: read
   const current = new Map<string, Period & { _ds: string }>()
   for (const panel of live) {
     const key = panelKey(panel.idvc_phancao) || panel.id
-    const _ds = storedDay(panel.ngay_hieuluc)
+    const _ds = dayOf(panel.ngay_hieuluc)
     const known = current.get(key)
     if (!known || _ds > known._ds) current.set(key, { ...panel, _ds })
   }
@@ -64,7 +62,7 @@ export function periodsOn<Period extends Panel & { id: string }>(live: readonly 
   // Thousands, before the first figures of the map: none is copied.
   for (const period of live) {
     const key = panelKey(period.idvc_phancao) || period.id
-    const from = storedDay(period.ngay_hieuluc)
+    const from = dayOf(period.ngay_hieuluc)
     const isBegun = from <= day
     const known = found.get(key)
     if (!known || (isBegun === known.isBegun ? from > known.from : isBegun)) found.set(key, { period, from, isBegun })
@@ -94,7 +92,7 @@ export function findPcConflict(
 ): string | undefined {
   const name = (code: string | undefined) => (code ? nameOf(code) || code : '(chưa gán)')
   for (const panel of live) {
-    const end = storedDay(panel.ngay_hethieuluc)
+    const end = dayOf(panel.ngay_hethieuluc)
     if (panel.id === selfId || (end && end < ngayHL)) continue
     if (panel.idvc_phancao === ma) return `Mã "${ma}" đã tồn tại, đang thuộc công nhân ${name(panel.idnhanvien)}.`
     const hasMain =
@@ -141,10 +139,10 @@ export function doublePeriods<Period extends Panel>(live: readonly Period[]) {
     .flatMap(([key, periods]) => {
       if (periods.length < 2) return []
       const newest = periods
-        .map(({ ngay_hieuluc }) => storedDay(ngay_hieuluc))
+        .map(({ ngay_hieuluc }) => dayOf(ngay_hieuluc))
         .sort()
         .at(-1)
-      const same = periods.filter(({ ngay_hieuluc }) => storedDay(ngay_hieuluc) === newest)
+      const same = periods.filter(({ ngay_hieuluc }) => dayOf(ngay_hieuluc) === newest)
       return same.length > 1 ? [{ key, periods: same }] : []
     })
     .sort(byText(({ key }) => key))

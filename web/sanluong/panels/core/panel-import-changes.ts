@@ -2,9 +2,9 @@
 import type { PanelImport } from '#records/audit-log'
 import type { Panel } from '#records/panels'
 import type { NewAssignment } from '#sanluong/panels/assign'
-import { addDays, showDay, thisMoment, today } from '#utils/dates'
+import { addDays, showDay, thisMoment, today, dayOf } from '#utils/dates'
 import { workerName } from '#sanluong/core/names'
-import { storedDay, panelKey, panelPeriodId, sessionOf } from './panel-code'
+import { panelKey, panelPeriodId, sessionOf } from './panel-code'
 import { panelLastDay, type Period, type ImportPlan, type PlanItem, type PlanKind } from './panel-plan'
 
 /** A record before and after; null: there is none. */
@@ -84,7 +84,7 @@ export function importSteps(
     ngay_hethieuluc: addDays(D, -1),
     ketThucLyDo: REASONS[kind as 'moi'],
     closedByImport: importId,
-    closedPrevHet: storedDay(before.ngay_hethieuluc) || null,
+    closedPrevHet: dayOf(before.ngay_hethieuluc) || null,
     updatedAt: importAt,
     updatedBy: by,
     ...(why && { ngung_lydo: why }),
@@ -127,7 +127,7 @@ export function importSteps(
     const changes = running.flatMap(({ id }): Change[] => {
       const before = stored.get(id)!
       if (id === target) return []
-      if (storedDay(before.ngay_hieuluc) < D) return sameDay ? [] : [{ id, before, after: closed(before, item) }]
+      if (dayOf(before.ngay_hieuluc) < D) return sameDay ? [] : [{ id, before, after: closed(before, item) }]
       return kind === 'ngung' ? [{ id, before, after: trashed(before, item) }] : []
     })
     if (target) {
@@ -159,7 +159,7 @@ export interface UndoPlan {
   kept: Set<string>
 }
 
-const startOf = (panel: Panel) => storedDay(panel.ngay_hieuluc)
+const startOf = (panel: Panel) => dayOf(panel.ngay_hieuluc)
 
 /** The way back: what nobody has changed since becomes exactly what it was. */
 export function undoSteps(

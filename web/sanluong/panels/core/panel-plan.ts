@@ -1,13 +1,13 @@
 // What a workbook of tapping panels would change in the catalog: nothing is deleted, periods end and others begin.
 import type { Panel } from '#records/panels'
 import type { WithId } from '#sanluong/page'
-import { addDays, showDay, today } from '#utils/dates'
+import { addDays, showDay, today, dayOf } from '#utils/dates'
 import { readNumber, showNumber } from '#utils/numbers'
 import { unaccented } from '#utils/text'
 import { doiName, toName, workerName } from '#sanluong/core/names'
 import { doubtOfDay } from '#sanluong/core/old-year'
 import { heldSince, takenLater } from './hand-over-day'
-import { storedDay, panelKindOf, currentPeriods, panelGroupNames, isVacant, panelKey, sessionOf } from './panel-code'
+import { panelKindOf, currentPeriods, panelGroupNames, isVacant, panelKey, sessionOf } from './panel-code'
 import type { ImportRow } from './panel-sheet'
 
 export type Period = WithId<Panel>
@@ -114,7 +114,7 @@ const _pciDiff = (cur: Panel, next: NewValues): Difference[] =>
     same(f, cur, next) ? [] : { f, l: LABELS[f], a: cur[f], b: next[f] },
   )
 
-export const panelLastDay = (panel: Panel) => storedDay(panel.ngay_hethieuluc) || '9999-12-31'
+export const panelLastDay = (panel: Panel) => dayOf(panel.ngay_hethieuluc) || '9999-12-31'
 
 export interface PlanBasis {
   /** All rows of the file: what another reception point lists is not missing. */

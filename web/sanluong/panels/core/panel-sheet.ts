@@ -10,7 +10,7 @@ import { readAmount, readNumber } from '#utils/numbers'
 import { unaccented } from '#utils/text'
 import { lotKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
-import { unitIdByName, pointIdByName, doiName, toName, workerOf } from '#sanluong/core/names'
+import { unitIdByName, pointIdByName, doiName, toName, workerOf, pointName } from '#sanluong/core/names'
 import { dayOrText, genMaPhanCao, panelCodePrefix, panelKey } from './panel-code'
 
 /** Headings, folded, with any blanks or none between the words. A heading goes to the first that fits and is still free. */
@@ -236,7 +236,7 @@ export function readPanelSheet(sheet: readonly (readonly unknown[])[]) {
       doiId,
       doiNm: doiName(doiId),
       toId,
-      toNm: toId ? toName(toId) || toId : NO_POINT,
+      toNm: toId ? pointName(toId) : NO_POINT,
       isPhu,
       phien: session,
       stt: counted ? order : null,

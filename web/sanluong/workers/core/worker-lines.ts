@@ -143,7 +143,7 @@ export interface WorkerTotal extends ReturnedKg {
 }
 
 /** One line for each worker, by code. */
-export function byWorker(lines: readonly ReturnedLine[]): WorkerTotal[] {
+export function totalsByWorker(lines: readonly ReturnedLine[]): WorkerTotal[] {
   const workers = new Map<string, WorkerTotal>()
   for (const { idnhanvien, ten, doiId, toId, pc, ...line } of lines) {
     let worker = workers.get(idnhanvien)
