@@ -14,7 +14,8 @@ import {
 import { linkKey, signedFile, uploadedFile } from '#backend/outside/signing-local'
 import { Pace } from '#backend/pace'
 import type { Backend, Data } from '#backend/services'
-import { canAct, type Personnel, PERSONNEL, phoneKey, phonesIn } from '#records/personnel'
+import { canAct, type Personnel, PERSONNEL } from '#records/personnel'
+import { phoneKey, phonesIn } from '#records/personnel-fields'
 import { holdersOf } from '#backend/nhansu/functions/people'
 import {
   type Call,

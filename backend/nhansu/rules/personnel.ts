@@ -15,16 +15,14 @@ import {
   EMPLOYEE_POSITIONS,
   type EmployeePosition,
   isEmployed,
-  isPhone,
-  PERSONNEL_FIELDS,
   type Personnel,
   PERSONNEL,
   type PersonnelPrivate,
-  PRIVATE_LIFE,
   roleOf,
   nameOfPerson,
   employeeNumber,
 } from '#records/personnel'
+import { isPhone, PERSONNEL_FIELDS, PRIVATE_LIFE } from '#records/personnel-fields'
 import { PERMISSION_LOG, PERMISSION_REQUESTS, type RightsChange, USER_ROLES } from '#records/rights'
 import { twins } from '#backend/rules/codes'
 import { isDriver } from '#backend/danduong/rules/drivers'

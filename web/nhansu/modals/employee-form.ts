@@ -11,15 +11,8 @@ import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
 import { formerNumber, othersNumber, whatStays } from '#nhansu/what-stays'
-import {
-  type GlobalRole,
-  isEmployed,
-  isPhone,
-  PERSONNEL_FIELDS,
-  type Personnel,
-  type PersonnelPrivate,
-  roleOf,
-} from '#records/personnel'
+import { type GlobalRole, isEmployed, type Personnel, type PersonnelPrivate, roleOf } from '#records/personnel'
+import { isPhone, PERSONNEL_FIELDS } from '#records/personnel-fields'
 import { dayOf, instantOf, isDay, showDay } from '#utils/dates'
 import { mineStays } from '#utils/together/both-told'
 import { codeIn, faultsOf } from '#utils/documents/declared'

@@ -1,6 +1,6 @@
 // The form of a supplier's garden.
 import { type Form, ModalForm } from '#components/forms/modal-form'
-import { isPhone } from '#records/personnel'
+import { isPhone } from '#records/personnel-fields'
 import { GARDEN_FIELDS } from '#records/delivery-fields'
 import type { SupplierGarden } from '#records/supplier-gardens'
 import { showToast } from '#components/toast'
