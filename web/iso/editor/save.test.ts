@@ -32,6 +32,8 @@ test('a drafter writes a document, sends it, and nobody loses what two people ch
   await expect(saveDocument({ ...form, annexes: [{ id: 'b', code: 'x', name: '' }] })).rejects.toThrow(
     'thiếu mã hoặc tên',
   )
+  await expect(saveDocument({ ...form, mode: 'direct' })).rejects.toThrow('Chỉ quản trị ISO')
+  await expect(saveDocument({ ...form, mode: 'submit' })).rejects.toThrow('Chọn người xem xét')
   await saveDocument(form)
   await saveDocument(form) // the answer was lost on its way
   const stored = doc(form.id)

@@ -3,7 +3,7 @@ import { annexProblem, cleanAnnex, type WorkingAnnex } from '#iso/documents/core
 import { codeOf } from '#iso/documents/core/codes'
 import { corrections, revisionInProgress } from '#iso/documents/core/revision'
 import { isSigned, SIGNED_FILE } from '#iso/documents/core/signatures'
-import { mayTake } from '#iso/documents/core/workflow'
+import { type Actor, mayTake } from '#iso/documents/core/workflow'
 import { storeFile } from '#iso/documents/files'
 import { archivedVersion, noteStep } from '#iso/documents/history'
 import { notifyNext } from '#iso/documents/notices'
@@ -43,19 +43,15 @@ const fieldsOf = (form: DocForm) => ({
   requireSign: form.requireSign,
 })
 
-async function storeAnnex(annex: WorkingAnnex, id: string): Promise<Annex> {
+async function storeAnnex(annex: WorkingAnnex, { id, shown }: DocForm): Promise<Annex> {
   const clean = cleanAnnex(annex)
+  const was = shown?.attachments?.find((one) => one.id === annex.id)
   const { file, fileUrl, filePath = '', fileName = '', fileSize = 0, fileType = '' } = annex
+  if (!file && was && isEqual(clean, cleanAnnex(was))) return was
   if (!file) return { ...clean, fileUrl, filePath, fileName, fileSize, fileType }
   const { url, path } = await storeFile(file, `iso/${id}/attachments/${annex.id}`)
-  return {
-    ...clean,
-    fileUrl: url,
-    filePath: path,
-    fileName: file.name,
-    fileSize: file.size,
-    fileType: extensionOf(file.name),
-  }
+  const { name, size } = file
+  return { ...clean, fileUrl: url, filePath: path, fileName: name, fileSize: size, fileType: extensionOf(name) }
 }
 
 async function storeFiles({ id, pdf, soft }: DocForm) {
@@ -77,111 +73,114 @@ async function storeFiles({ id, pdf, soft }: DocForm) {
 const namesOf = (files: object) =>
   Object.fromEntries(Object.entries(files).filter(([name]) => name.endsWith('FileName')))
 
+/** With a signature the document is sent once it has been signed. */
+const isSent = ({ mode, requireSign }: DocForm) => mode === 'submit' && !requireSign
+
 function placed(form: DocForm, stored: IsoDocument | undefined) {
   const { mode, reviewer } = form
-  if (mode === 'submit' && !form.requireSign)
+  if (isSent(form))
     return { status: 'review', reviewerUid: reviewer, pendingFor: reviewer, ...(stored && forgetRound()) }
   if (mode === 'direct') return { status: 'active', pendingFor: null, ...(stored && forgetRound()) }
   if (!stored) return { status: 'draft' }
   return stored.status === 'pending_upload' && hasPdf(form) ? { status: 'draft' } : {}
 }
 
-/** Answers what has become of the document. Fails with words for the person who saves. */
-export async function saveDocument(form: DocForm): Promise<string> {
-  const { id, shown, mode, reviewer, annexes } = form
-  const typed = fieldsOf(form)
-  const actor = { uid: me.id, isAdmin: isIsoAdmin() }
-  if (mode === 'direct' && !actor.isAdmin) throw new Error('Chỉ quản trị ISO ban hành ngay được')
-  if (mode === 'submit' && !reviewer && !form.requireSign) throw new Error('Chọn người xem xét')
-  const problem = annexProblem(annexes)
-  if (problem) throw new Error(problem)
-  if (shown && form.pdf && isIssued(form) && isSigned(shown)) throw new Error(SIGNED_FILE)
-  const all = collection(db, ISO_DOCUMENTS)
-  async function checkCode() {
-    if (typed.docCode === shown?.docCode) return
-    const { docs } = await getDocsFromServer(query(all, where('docCode', '==', typed.docCode)))
-    if (docs.some((one) => one.id !== id)) throw new Error(`Mã tài liệu "${typed.docCode}" đã có trong hệ thống`)
-  }
-  await checkCode()
-  const [files, stored] = await Promise.all([storeFiles(form), Promise.all(annexes.map((one) => storeAnnex(one, id)))])
+const all = () => collection(db, ISO_DOCUMENTS)
+const stamped = (list: readonly Annex[]) =>
+  list.map((annex) => ({ ...annex, uploadedAt: thisMoment().toISOString(), uploadedBy: me.id }))
 
-  const place = doc(all, id)
+/** Why the document cannot be stored; '' when it can. */
+function problemOf(form: DocForm, { isAdmin }: Actor) {
+  const { shown, mode, reviewer, requireSign, annexes, pdf } = form
+  if (mode === 'direct' && !isAdmin) return 'Chỉ quản trị ISO ban hành ngay được'
+  if (mode === 'submit' && !reviewer && !requireSign) return 'Chọn người xem xét'
+  return annexProblem(annexes) || (shown && pdf && isIssued(form) && isSigned(shown) ? SIGNED_FILE : '')
+}
+
+async function refuseTakenCode({ id, shown, docCode }: DocForm) {
+  const code = codeOf(docCode)
+  if (code === shown?.docCode) return
+  const { docs } = await getDocsFromServer(query(all(), where('docCode', '==', code)))
+  if (docs.some((one) => one.id !== id)) throw new Error(`Mã tài liệu "${code}" đã có trong hệ thống`)
+}
+
+/** What was corrected, on top of what others have stored since. */
+function correctedFields(form: DocForm, now: IsoDocument, files: object, mine: Annex[]): Partial<IsoDocument> {
+  const shown = form.shown!
+  const { attachments: old = [] } = shown
+  const changes = mergedChanges({ shown: fieldsOf(formOf(shown)), mine: fieldsOf(form), stored: fieldsOf(formOf(now)) })
+  tellOfBoth({ shown, mine: namesOf(files), stored: now })
+  return {
+    ...changes,
+    // Imports store the level, too: it goes with the kind.
+    ...('type' in changes && now.level && { level: TYPE_LEVEL[form.type] }),
+    ...(!isEqual(old, mine) && { attachments: stamped(merge({ shown: old, mine, stored: now.attachments ?? [] })) }),
+    ...files,
+  }
+}
+
+async function store(form: DocForm, actor: Actor) {
+  const { id, shown, mode } = form
+  const [files, attachments] = await Promise.all([
+    storeFiles(form),
+    Promise.all(form.annexes.map((one) => storeAnnex(one, form))),
+  ])
+  const place = doc(all(), id)
   const by = { updatedAt: serverTimestamp(), updatedBy: actor.uid }
-  const stamped = (list: Annex[]) =>
-    list.map((annex) => ({ ...annex, uploadedAt: thisMoment().toISOString(), uploadedBy: actor.uid }))
-  const sent = mode === 'submit' && !form.requireSign
-  const inForce = shown?.status === 'active'
-  const revisions = inForce ? (await getDocsFromServer(query(all, where('revisionOfDocId', '==', id)))).docs : []
+  const ofThis = query(all(), where('revisionOfDocId', '==', id))
+  const revisions = shown?.status === 'active' ? (await getDocsFromServer(ofThis)).docs : []
   await runTransaction(db, async (transaction) => {
     const now = (await transaction.get(place)).data() as IsoDocument | undefined
     const read = await Promise.all(revisions.map(({ ref }) => transaction.get(ref)))
-    const revision = revisionInProgress(
-      read.map((one) => ({ ...one.data(), id: one.id }) as IsoDocument),
-      id,
-    )
+    const stored = read.map((one) => ({ ...one.data(), id: one.id }) as IsoDocument)
     const note = (step: string, toUid: string | null = null) =>
       noteStep(transaction, { documentId: id, step, toUid, comment: '' })
     if (!shown) {
       if (now) return // a repeated try: the first one did arrive
-      const created = { createdAt: serverTimestamp(), createdBy: actor.uid, drafterUid: actor.uid }
-      transaction.set(place, {
-        ...typed,
-        ...files,
-        attachments: stamped(stored),
-        ...placed(form, undefined),
-        ...created,
-        ...by,
-      })
+      const fields = { ...fieldsOf(form), ...files, attachments: stamped(attachments), ...placed(form, undefined) }
+      transaction.set(place, { ...fields, createdAt: serverTimestamp(), createdBy: me.id, drafterUid: me.id, ...by })
       note(mode === 'direct' ? 'create_active' : mode === 'submit' ? 'create' : 'create_draft')
     } else {
       if (!now) throw new Error('Tài liệu này vừa bị xoá')
       if (!isIssued(form) && now.status !== shown.status)
         throw new Error('Tài liệu vừa được chuyển bước ở nơi khác. Đóng và mở lại để xem bản mới nhất.')
-      if (sent && !mayTake('submit', now, actor) && !actor.isAdmin) throw new Error('Bạn không gửi được tài liệu này')
-      const changes = mergedChanges({
-        shown: fieldsOf(formOf(shown)),
-        mine: typed,
-        stored: fieldsOf(formOf({ ...now, id })),
-      })
-      tellOfBoth({ shown, mine: namesOf(files), stored: now })
-      const old = shown.attachments ?? []
-      const mine = annexes.map((annex, at) => {
-        const was = old.find((one) => one.id === annex.id)
-        return was && !annex.file && isEqual(cleanAnnex(annex), cleanAnnex(was)) ? was : stored[at]!
-      })
+      if (isSent(form) && !mayTake('submit', now, actor) && !actor.isAdmin)
+        throw new Error('Bạn không gửi được tài liệu này')
+      const corrected = correctedFields(form, now, files, attachments)
       if (now.status === 'active' && Object.keys(files).length)
         transaction.set(doc(collection(db, ISO_VERSIONS)), archivedVersion({ ...now, id }, 'Thay tệp khi sửa tài liệu'))
-      const corrected = {
-        ...changes,
-        // Imports store the level, too: it goes with the kind.
-        ...('type' in changes && now.level && { level: TYPE_LEVEL[typed.type] }),
-        ...(!isEqual(old, mine) && {
-          attachments: stamped(merge({ shown: old, mine, stored: now.attachments ?? [] })),
-        }),
-      }
-      transaction.update(place, { ...corrected, ...files, ...(!isIssued(form) && placed(form, now)), ...by })
+      transaction.update(place, { ...corrected, ...(!isIssued(form) && placed(form, now)), ...by })
+      const revision = revisionInProgress(stored, id)
       const taken = revision && corrections(revision, now, { ...now, ...corrected })
-      if (taken && Object.keys(taken).length) transaction.update(doc(all, revision.id), { ...taken, ...by })
+      if (taken && Object.keys(taken).length) transaction.update(doc(all(), revision.id), { ...taken, ...by })
       note(mode === 'direct' && !isIssued(form) ? 'create_active' : 'update')
     }
-    if (sent) note('submit_review', reviewer)
-  }).catch(async (error: unknown) => {
+    if (isSent(form)) note('submit_review', form.reviewer)
+  })
+}
+
+/** Answers what has become of the document. Fails with words for the person who saves. */
+export async function saveDocument(typed: DocForm): Promise<string> {
+  const form = { ...typed } // what is typed on meanwhile belongs to the next save
+  const { id, mode, reviewer } = form
+  const actor = { uid: me.id, isAdmin: isIsoAdmin() }
+  const problem = problemOf(form, actor)
+  if (problem) throw new Error(problem)
+  await refuseTakenCode(form)
+  await store(form, actor).catch(async (error: unknown) => {
     // The server refuses a code that somebody has taken in this moment.
-    if ((error as { code?: string } | null)?.code === 'permission-denied') await checkCode()
+    if ((error as { code?: string } | null)?.code === 'permission-denied') await refuseTakenCode(form)
     throw error
   })
-  if (sent) {
+  if (isSent(form)) {
     rememberPerson('reviewer', form.department, reviewer)
-    void notifyNext('submit', { ...typed, id } as IsoDocument, reviewer)
+    void notifyNext('submit', { ...fieldsOf(form), id } as IsoDocument, reviewer)
   }
   if (mode === 'submit' && form.requireSign) {
     void openSignDocument(id, 'drafter')
     return '✅ Đã lưu. Ký số để gửi xem xét.'
   }
   if (isIssued(form)) return '✅ Đã lưu tài liệu'
-  return sent
-    ? `✅ Đã gửi xem xét cho ${getPersonName(reviewer)}`
-    : mode === 'direct'
-      ? '✅ Đã ban hành tài liệu'
-      : '✅ Đã lưu nháp'
+  if (isSent(form)) return `✅ Đã gửi xem xét cho ${getPersonName(reviewer)}`
+  return mode === 'direct' ? '✅ Đã ban hành tài liệu' : '✅ Đã lưu nháp'
 }
