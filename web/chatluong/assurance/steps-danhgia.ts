@@ -4,7 +4,7 @@ import { type Evaluation, EVALUATIONS } from '#records/laboratory-assurance'
 import { indicatorLabel } from '#chatluong/assurance/core/assured'
 import { complete, done, missing } from '#chatluong/next-steps/core/next-steps-rules'
 import { moTaCAR, timCAR } from './raised-corrections'
-import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
+import { registerSteps, type Registration } from '#chatluong/next-steps/next-steps-registry'
 import { personName } from '#chatluong/frame/organisation'
 import { showDay } from '#utils/dates'
 import { evaluations } from './assurance-books'
@@ -133,4 +133,4 @@ export const evaluationSteps: Registration<Evaluation> = {
   },
   nhanNut: { mo: '✏️ Mở phiên đánh giá', hdkp: 'Lập phiếu HĐKP', danhgialai: '+ Phiên đánh giá' },
 }
-dangKy('danhgia', evaluationSteps)
+registerSteps('danhgia', evaluationSteps)

@@ -4,7 +4,7 @@ import { METHOD_VALIDATIONS, type MethodValidation, type PtRound } from '#record
 import { congNam } from '#chatluong/frame/core/month-rule'
 import { done, missing, type Step } from '#chatluong/next-steps/core/next-steps-rules'
 import { groupOf } from '#chatluong/assurance/core/proficiency'
-import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
+import { registerSteps, type Registration } from '#chatluong/next-steps/next-steps-registry'
 import { joinedByDots } from '#chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
 import { proficiencyRounds } from './assurance-books'
@@ -89,4 +89,4 @@ export const validationSteps: Registration<MethodValidation> = {
   },
   nhanNut: { mo: '✏️ Mở bản MV', moi: '+ Bản MV mới' },
 }
-dangKy('mv', validationSteps)
+registerSteps('mv', validationSteps)

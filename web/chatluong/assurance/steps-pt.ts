@@ -5,7 +5,7 @@ import { assuredIndicator, INDICATORS } from '#chatluong/assurance/core/assured'
 import { complete, done, missing, type Step } from '#chatluong/next-steps/core/next-steps-rules'
 import { groupOf } from '#chatluong/assurance/core/proficiency'
 import { moTaCAR, timCAR } from './raised-corrections'
-import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
+import { registerSteps, type Registration } from '#chatluong/next-steps/next-steps-registry'
 import { joinedByDots } from '#chatluong/next-steps/next-steps-shared'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
@@ -172,4 +172,4 @@ export const proficiencySteps: Registration<PtRound> = {
   hanhDong: { mo: async ({ id }) => (await import('./tabs/pt')).openRound(id), ...forEach(openAction) },
   nhanNut: { mo: '✏️ Mở hồ sơ đợt', ...forEach(() => '✏️ Mở phiếu HĐKP') },
 }
-dangKy('pt', proficiencySteps)
+registerSteps('pt', proficiencySteps)

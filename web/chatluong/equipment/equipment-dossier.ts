@@ -25,7 +25,7 @@ import { isUnsentId } from '#utils/lists/device-list'
 import { showDay, today } from '#utils/dates'
 import { faultsOf } from '#utils/documents/declared'
 import { safeUrl } from '#utils/html'
-import { nhanHang } from '#chatluong/next-steps/next-steps-devices'
+import { recordBadge } from '#chatluong/next-steps/next-steps-devices'
 import { changedFields } from '#utils/together/merged-members'
 import { type Entry, entryFromRecord, newEntry } from './equipment-entry'
 import { entryForm } from './equipment-entry-form'
@@ -231,7 +231,7 @@ function row(dossier: Dossier, record: DeviceRecord) {
   return html`<tr class=${dossier.editing === record ? 'table-active' : ''}>
     <td>
       ${showDay(ngay)}
-      <div class="text-wrap" style="width:11.5rem">${nhanHang(record, dossier.records)}</div>
+      <div class="text-wrap" style="width:11.5rem">${recordBadge(record, dossier.records)}</div>
     </td>
     <td class="k-wrap">${donVi || '—'}</td>
     <td class="k-wrap">

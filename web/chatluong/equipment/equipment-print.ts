@@ -1,7 +1,7 @@
 // The register as the controlled form "TB-DM", by types of equipment.
 import { showToast } from '#components/toast'
 import type { LabDevice } from '#records/laboratory-devices'
-import { CONTROL_INTERVALS, arlLoai } from '#chatluong/equipment/core/control-intervals'
+import { CONTROL_INTERVALS, intervalOf } from '#chatluong/equipment/core/control-intervals'
 import { controlPlanOf } from '#chatluong/equipment/core/control-plan'
 import { deviceConformity, sortWithParts, indicatorsOfDevice, declaredFigure } from '#chatluong/equipment/core/devices'
 import { loadFormTemplates, templateList } from '#chatluong/frame/form-templates'
@@ -56,12 +56,12 @@ function row(device: LabDevice, number: number | '') {
 /** Parts go with their instrument. */
 export function catalogRows(devices: readonly LabDevice[]) {
   const groups = new Map<string, string[]>(
-    [...CONTROL_INTERVALS.map(({ ten }) => ten), UNGROUPED].map((name) => [name, []]),
+    [...CONTROL_INTERVALS.map(({ equipment: ten }) => ten), UNGROUPED].map((name) => [name, []]),
   )
   let number = 0
   let group = UNGROUPED
   const numbered = sortWithParts(devices).map((one) => {
-    if (!one.con) group = arlLoai(one.e.name)?.ten ?? UNGROUPED
+    if (!one.con) group = intervalOf(one.e.name)?.equipment ?? UNGROUPED
     return { ...one, group }
   })
   for (const title of groups.keys())

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import type { DeviceRecord, LabDevice } from '#records/laboratory-devices'
-import { arlLoai, arlSoSanh } from '#chatluong/equipment/core/control-intervals'
-import { BUOC, danhGia, isUnfounded, laMoiNhat } from './device-steps'
+import { intervalOf, comparedIntervals } from '#chatluong/equipment/core/control-intervals'
+import { deviceSteps, evaluateRecord, isUnfounded, isNewest } from './device-steps'
 
-const steps = BUOC(() => '')
+const steps = deviceSteps(() => '')
 const certificate = (more: Partial<DeviceRecord> = {}): DeviceRecord => ({
   id: 'r',
   equipId: 'd',
@@ -24,8 +24,8 @@ const device = (more: Partial<LabDevice> = {}): LabDevice => ({
   ...more,
 })
 const list = (record: DeviceRecord, of: LabDevice) =>
-  danhGia(steps, record, of)!
-    .buoc.map(({ buoc, kq }) => `${buoc.ma}:${kq.tt}`)
+  evaluateRecord(steps, record, of)!
+    .steps.map(({ step, result }) => `${step.ma}:${result.tt}`)
     .join(' ')
 const byData = 'giay:xong doichieu:tay nangluc:tay'
 
@@ -67,13 +67,13 @@ test('a device that is gone lacks everything; a judgement without figures is unf
 test('only the newest of a kind is followed', () => {
   const [old, now] = [certificate({ loai: 'kiemtra' }), certificate({ loai: 'kiemtra', ngay: '2026-09-02' })]
   const other = certificate({ ngay: '2027-01-01' })
-  expect([old, now, other].map((record) => laMoiNhat(record, [old, now, other]))).toEqual([false, true, true])
+  expect([old, now, other].map((record) => isNewest(record, [old, now, other]))).toEqual([false, true, true])
 })
 
 test('intervals of the plan against the longest that are allowed', () => {
   const months = (hieuchuan: number, kiemdinh: number, kiemtra: number) => {
     const entries = Object.entries({ hieuchuan, kiemdinh, kiemtra }).map(([work, chuKy]) => [work, { chuKy, moc: '' }])
-    return arlSoSanh(device({ plan: Object.fromEntries(entries) }))!.loi
+    return comparedIntervals(device({ plan: Object.fromEntries(entries) }))!.problems
   }
   expect(months(24, 12, 6)).toEqual([])
   expect(months(24, 0, 12)).toEqual([
@@ -81,8 +81,8 @@ test('intervals of the plan against the longest that are allowed', () => {
     'chu kỳ kiểm tra 12 tháng > tối đa 6 tháng',
   ])
   expect(months(0, 0, 0)).toHaveLength(2)
-  expect(arlSoSanh(device({ name: 'Máy đo pH', plan: {} }))).toMatchObject({ loi: [] })
-  expect(arlSoSanh(device({ name: 'Máy đo độ nhớt Mooney' }))).toBeUndefined()
+  expect(comparedIntervals(device({ name: 'Máy đo pH', plan: {} }))).toMatchObject({ problems: [] })
+  expect(comparedIntervals(device({ name: 'Máy đo độ nhớt Mooney' }))).toBeUndefined()
 })
 
 test.each([
@@ -93,4 +93,4 @@ test.each([
   ['Nhiệt kế thủy tinh chuẩn', 'Nhiệt kế chuẩn'],
   ['Nhiệt kế thủy ngân', 'Nhiệt kế'],
   ['Tủ sấy 105 °C', 'Tủ sấy, tủ ấm, lò nung'],
-])('%s: %s', (name, type) => expect(arlLoai(name)?.ten).toBe(type))
+])('%s: %s', (name, type) => expect(intervalOf(name)?.equipment).toBe(type))

@@ -1,7 +1,7 @@
 // What the calibration procedure asks for after a certificate has come, a device was checked or maintained.
 import { html } from 'lit-html'
 import type { Conformity, DeviceRecord, DeviceRecordKind, LabDevice } from '#records/laboratory-devices'
-import { INTERVALS_SOURCE, arlSoSanh } from '#chatluong/equipment/core/control-intervals'
+import { INTERVALS_SOURCE, comparedIntervals } from '#chatluong/equipment/core/control-intervals'
 import { deviceConformity, declaredFigure, getEquipStatusText, hasBasis } from '#chatluong/equipment/core/devices'
 import { done, type Evaluation, evaluateSteps, missing, type Step } from '#chatluong/next-steps/core/next-steps-rules'
 import { showDay } from '#utils/dates'
@@ -39,19 +39,20 @@ const intervals: DeviceStep = {
   ai: NVBT,
   canCu: INTERVALS_SOURCE,
   kiem(_, device) {
-    const compared = arlSoSanh(device)
+    const compared = comparedIntervals(device)
     if (!compared)
       return done(
         'ARL 05 không nêu chu kỳ cho loại thiết bị này — theo nhà sản xuất / phương pháp thử (tên thiết bị không khớp dòng nào trong bảng).',
       )
-    const { dong, loi } = compared
-    const row = html`Loại theo ARL 05: <b>${dong.ten}</b>${dong.hc ? ` · hiệu chuẩn tối đa ${dong.hc} tháng` : ''}${
-        dong.kt ? ` · kiểm tra tối đa ${dong.kt} tháng` : ''
-      }${dong.ghi ? ` (${dong.ghi})` : ''}`
-    if (!loi.length) return done(row)
+    const { interval, problems } = compared
+    const row = html`Loại theo ARL 05:
+      <b>${interval.equipment}</b>${interval.calibration ? ` · hiệu chuẩn tối đa ${interval.calibration} tháng` : ''}${
+        interval.check ? ` · kiểm tra tối đa ${interval.check} tháng` : ''
+      }${interval.note ? ` (${interval.note})` : ''}`
+    if (!problems.length) return done(row)
     return missing(
       'thietbi',
-      html`${row}<br /><span class="text-danger">${loi.join('; ')}.</span> Sửa ở mục KIỂM SOÁT của thiết bị.`,
+      html`${row}<br /><span class="text-danger">${problems.join('; ')}.</span> Sửa ở mục KIỂM SOÁT của thiết bị.`,
     )
   },
 }
@@ -105,7 +106,7 @@ const fit = { nhanh: 'PH' } as const
 const unfit = { nhanh: 'KPH' } as const
 
 /** Out of use. */
-const KPH_CHUNG = (basis: string): DeviceStep[] => [
+const unfitSteps = (basis: string): DeviceStep[] => [
   {
     ma: 'kph_trangthai',
     ten: `Ngừng sử dụng: chuyển trạng thái thiết bị sang "${getEquipStatusText('broken')}"`,
@@ -131,7 +132,7 @@ const KPH_CHUNG = (basis: string): DeviceStep[] => [
 const TELL_USERS = 'Thông báo nhân viên kiểm nghiệm, bộ phận liên quan tiếp tục sử dụng'
 
 /** After a certificate from outside. `body`: what is said of the provider. */
-function BUOC_NGOAI(work: 'hiệu chuẩn' | 'kiểm định', body: (record: DeviceRecord) => unknown): DeviceStep[] {
+function certificateSteps(work: 'hiệu chuẩn' | 'kiểm định', body: (record: DeviceRecord) => unknown): DeviceStep[] {
   const verified = work === 'kiểm định'
   return [
     {
@@ -176,11 +177,11 @@ function BUOC_NGOAI(work: 'hiệu chuẩn' | 'kiểm định', body: (record: De
       'ISO/IEC 17025 §6.4.11 (TT-QLCL-03 chưa quy định)',
       { ...fit, chiKhi: (_, { shc }) => shc },
     ),
-    ...KPH_CHUNG(clause('A.III.4')),
+    ...unfitSteps(clause('A.III.4')),
   ]
 }
 
-const KIEM_TRA: DeviceStep[] = [
+const CHECK_STEPS: DeviceStep[] = [
   {
     ma: 'phieu',
     ten: 'Ghi kết quả kiểm tra vào Phiếu kiểm tra nội bộ (Phụ lục 4) theo HD-QLCL-22',
@@ -196,10 +197,10 @@ const KIEM_TRA: DeviceStep[] = [
   byHand('ph_nhan', 'Dán nhãn kiểm tra nội bộ (Phụ lục 5) lên thiết bị', clause('A.II.3'), fit),
   byHand('ph_thongbao', TELL_USERS, clause('A.II.3'), fit),
   due(clause('A.I.2')),
-  ...KPH_CHUNG(clause('A.II.3')),
+  ...unfitSteps(clause('A.II.3')),
 ]
 
-const BAO_TRI: DeviceStep[] = [
+const MAINTENANCE_STEPS: DeviceStep[] = [
   {
     ma: 'phieu',
     ten: 'Bảo trì theo HD-QLCL-13, ghi số liệu quan trắc vào Phiếu bảo trì (Phụ lục 6)',
@@ -220,11 +221,11 @@ const BAO_TRI: DeviceStep[] = [
 export type Steps = Partial<Record<DeviceRecordKind, DeviceStep[]>>
 
 /** The lists by the kind of record; kinds without one have no steps. */
-export const BUOC = (body: (record: DeviceRecord) => unknown): Steps => ({
-  hieuchuan: BUOC_NGOAI('hiệu chuẩn', body),
-  kiemdinh: BUOC_NGOAI('kiểm định', body),
-  kiemtra: KIEM_TRA,
-  baotri: BAO_TRI,
+export const deviceSteps = (body: (record: DeviceRecord) => unknown): Steps => ({
+  hieuchuan: certificateSteps('hiệu chuẩn', body),
+  kiemdinh: certificateSteps('kiểm định', body),
+  kiemtra: CHECK_STEPS,
+  baotri: MAINTENANCE_STEPS,
 })
 
 const cho = {
@@ -240,11 +241,11 @@ const branch = (device: LabDevice): Conformity | '' => (hasBasis(device) ? devic
 /** Judged by a person, with nothing that bears it out. */
 export const isUnfounded = (device: LabDevice) => isOwnJudgement(device) && !hasBasis(device)
 
-export function danhGia(steps: Steps, record: DeviceRecord, device: LabDevice): Evaluation | undefined {
+export function evaluateRecord(steps: Steps, record: DeviceRecord, device: LabDevice): Evaluation | undefined {
   const list = steps[record.loai]
   return list && evaluateSteps(() => list, { nhanh: () => branch(device), cho }, record, device)
 }
 
 /** Later records of the same kind take its place. */
-export const laMoiNhat = (record: DeviceRecord, records: readonly DeviceRecord[]) =>
+export const isNewest = (record: DeviceRecord, records: readonly DeviceRecord[]) =>
   !records.some(({ equipId, loai, ngay }) => equipId === record.equipId && loai === record.loai && ngay > record.ngay)

@@ -54,8 +54,8 @@ const text = (note: unknown) => {
 function list<Row extends FollowedRecord>({ buoc, nhanh }: Registration<Row>, row: Partial<Row>) {
   const one = row as Row
   const cho = { ten: '', ghi: '' }
-  const steps = evaluateSteps(() => buoc(one), { nhanh: nhanh && (() => nhanh(one)), cho }, one).buoc
-  return Object.fromEntries(steps.map((step) => [step.buoc.ma, `${step.kq.tt}: ${text(step.kq.ghi)}`]))
+  const steps = evaluateSteps(() => buoc(one), { nhanh: nhanh && (() => nhanh(one)), cho }, one).steps
+  return Object.fromEntries(steps.map((step) => [step.step.ma, `${step.result.tt}: ${text(step.result.ghi)}`]))
 }
 const tick = { by: 'u', byName: 'Lan', at: '2026-04-02T03:00:00Z', ghiChu: '' }
 

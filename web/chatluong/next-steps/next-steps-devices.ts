@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { redraw, show } from '#components/screens'
 import { showToast } from '#components/toast'
 import { type DeviceRecord, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
-import { arlSoSanh } from '#chatluong/equipment/core/control-intervals'
+import { comparedIntervals } from '#chatluong/equipment/core/control-intervals'
 import type { Evaluation } from '#chatluong/next-steps/core/next-steps-rules'
 import { forms } from '#chatluong/equipment/equipment'
 import { equipment } from '#chatluong/frame/page'
@@ -11,23 +11,30 @@ import { collection, db, doc, getDoc } from '#utils/db'
 import { showDay } from '#utils/dates'
 import { onChanged } from '#utils/news'
 import { readMany } from '#utils/lists/whole-collection'
-import { BUOC, danhGia, isUnfounded, laMoiNhat, DEVICE_PROCEDURE_NAME, DEVICE_PROCEDURE } from './device-steps'
+import {
+  deviceSteps,
+  evaluateRecord,
+  isUnfounded,
+  isNewest,
+  DEVICE_PROCEDURE_NAME,
+  DEVICE_PROCEDURE,
+} from './device-steps'
 import { openPanel } from './next-steps-panel'
-import { goiYNcc, loadProviders } from './next-steps-providers'
+import { providerHint, loadProviders } from './next-steps-providers'
 import { progressBadge, warningBand } from './next-steps-registry'
-import { tenMay } from './next-steps-shared'
+import { deviceLabel } from './next-steps-shared'
 
-const steps = BUOC(({ donVi }) => goiYNcc(donVi))
+const steps = deviceSteps(({ donVi }) => providerHint(donVi))
 
 /** By id; a dossier's own objects take the places of those that were read with all. */
 let records = new Map<string, DeviceRecord>()
 let read = false
 
 const deviceOf = ({ equipId }: DeviceRecord): LabDevice => equipment.find(({ id }) => id === equipId) ?? { id: '' }
-const evaluate = (record: DeviceRecord) => danhGia(steps, record, deviceOf(record))
+const evaluate = (record: DeviceRecord) => evaluateRecord(steps, record, deviceOf(record))
 
 /** After the register was read. When the reading fails, what was there before stays. */
-export async function napTatCa() {
+export async function readDeviceRecords() {
   try {
     const found = await readMany<DeviceRecord>(collection(db, EQUIPMENT_RECORDS))
     records = new Map(found.map(({ id, data }) => [id, { ...data, id }]))
@@ -37,12 +44,12 @@ export async function napTatCa() {
   }
   redraw()
 }
-onChanged('devices', napTatCa)
+onChanged('devices', readDeviceRecords)
 
-export function nhanHang(record: DeviceRecord, ofDevice: readonly DeviceRecord[]): unknown {
+export function recordBadge(record: DeviceRecord, ofDevice: readonly DeviceRecord[]): unknown {
   if (!read || records.has(record.id)) records.set(record.id, record) // else it was deleted, or is too new
   if (!steps[record.loai]) return nothing
-  if (!laMoiNhat(record, ofDevice))
+  if (!isNewest(record, ofDevice))
     return html`<span class="small text-secondary">Đã có bản mới hơn — không theo dõi bước tiếp</span>`
   return progressBadge(evaluate(record)!, 'Bước tiếp theo', () => openRecordSteps(record.id))
 }
@@ -73,7 +80,7 @@ export async function openRecordSteps(id: string) {
       const { loai, soGiay, ngay } = row()
       return [kinds[loai] ?? 'hồ sơ', soGiay, ngay && `(${showDay(ngay)})`].filter(Boolean).join(' ')
     },
-    head: () => html`<strong>${tenMay(row().equipId)}</strong>${row().donVi ? ` · ${row().donVi}` : ''}`,
+    head: () => html`<strong>${deviceLabel(row().equipId)}</strong>${row().donVi ? ` · ${row().donVi}` : ''}`,
     thuTuc: DEVICE_PROCEDURE,
     tenThuTuc: DEVICE_PROCEDURE_NAME,
     evaluate: () => evaluate(row()),
@@ -107,7 +114,7 @@ function unfinished() {
   for (const record of records.values()) {
     const followed = known.has(record.equipId) && record.ngay === latest.get(place(record))
     const state = followed && evaluate(record)
-    if (state && !state.du) open.push({ record, state })
+    if (state && !state.isComplete) open.push({ record, state })
   }
   return open
 }
@@ -119,18 +126,18 @@ function bands() {
   const unfounded = devices.filter(isUnfounded)
   const tooLong = devices
     .filter(({ status }) => status !== 'broken')
-    .map((device) => ({ device, compared: arlSoSanh(device) }))
-    .filter(({ compared }) => compared?.loi.length)
+    .map((device) => ({ device, compared: comparedIntervals(device) }))
+    .filter(({ compared }) => compared?.problems.length)
   return [
     open.length &&
       warningBand(
         'warning',
         html`<strong>${open.length} hồ sơ thiết bị chưa làm xong các bước theo ${DEVICE_PROCEDURE}</strong> (sau khi
           nhận giấy hiệu chuẩn / kiểm định, kiểm tra nội bộ, bảo trì).`,
-        open.map(({ record, state: { xong, tong } }) => [
-          tenMay(record.equipId),
+        open.map(({ record, state: { done, total } }) => [
+          deviceLabel(record.equipId),
           () => openRecordSteps(record.id),
-          html` · ${record.soGiay || record.loai} · <strong>${xong}/${tong}</strong> bước`,
+          html` · ${record.soGiay || record.loai} · <strong>${done}/${total}</strong> bước`,
         ]),
       ),
     unfounded.length &&
@@ -142,7 +149,7 @@ function bands() {
           >
           — kết luận chưa có căn cứ theo ${DEVICE_PROCEDURE} A.III.4 (so ĐKĐBĐ và số hiệu chính với yêu cầu sử dụng). Mở
           từng thiết bị khai U, đơn vị, yêu cầu sử dụng.`,
-        unfounded.map(({ id }) => [tenMay(id), () => forms.openEquipmentModal(id), nothing]),
+        unfounded.map(({ id }) => [deviceLabel(id), () => forms.openEquipmentModal(id), nothing]),
       ),
     tooLong.length &&
       warningBand(
@@ -150,9 +157,9 @@ function bands() {
         html`<strong>${tooLong.length} thiết bị khai chu kỳ không đạt chu kỳ tối đa của ARL 05 v5.25 Phần 3</strong>
           (dài hơn tối đa, hoặc chưa khai kiểm tra định kỳ mà bảng có yêu cầu).`,
         tooLong.map(({ device, compared }) => [
-          tenMay(device.id),
+          deviceLabel(device.id),
           () => forms.openEquipmentModal(device.id),
-          ` (${compared!.dong.ten}): ${compared!.loi.join('; ')}`,
+          ` (${compared!.interval.equipment}): ${compared!.problems.join('; ')}`,
         ]),
       ),
   ].map((one) => one || nothing)

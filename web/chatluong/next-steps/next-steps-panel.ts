@@ -63,8 +63,8 @@ const icons: Record<StepStatus, [icon: string, said: string, look: string]> = {
 }
 
 function body(record: PanelRecord) {
-  const { buoc, xong, tong, du } = record.evaluate() ?? { buoc: [], xong: 0, tong: 0, du: false }
-  const percent = Math.round((xong / (tong || 1)) * 100)
+  const { steps, done, total, isComplete } = record.evaluate() ?? { steps: [], done: 0, total: 0, isComplete: false }
+  const percent = Math.round((done / (total || 1)) * 100)
   const { thuTuc, tenThuTuc } = record
   return html`<div>${record.head()}</div>
     <p class="text-secondary mb-2">
@@ -73,9 +73,9 @@ function body(record: PanelRecord) {
     </p>
     <div class="d-flex align-items-center gap-2 mb-2">
       <div class="progress flex-fill" role="progressbar" aria-valuenow=${percent} aria-label="Đã xong">
-        <div class=${du ? 'progress-bar' : 'progress-bar bg-warning'} style="width:${percent}%"></div>
+        <div class=${isComplete ? 'progress-bar' : 'progress-bar bg-warning'} style="width:${percent}%"></div>
       </div>
-      <strong>${xong}/${tong} bước</strong>
+      <strong>${done}/${total} bước</strong>
     </div>
     <div class="k-scroll">
       <table class="table k-table">
@@ -92,35 +92,36 @@ function body(record: PanelRecord) {
           </tr>
         </thead>
         <tbody>
-          ${buoc.map((step, at) => line(record, step, at + 1))}
+          ${steps.map((step, at) => line(record, step, at + 1))}
         </tbody>
       </table>
     </div>`
 }
 
-function line(record: PanelRecord, { buoc, kq }: ListedStep, number: number) {
-  const [icon, said, look] = icons[kq.tt]
-  const press = button(record, { buoc, kq })
-  return html`<tr data-step=${buoc.ma}>
+function line(record: PanelRecord, { step, result }: ListedStep, number: number) {
+  const [icon, said, look] = icons[result.tt]
+  const press = button(record, { step, result })
+  return html`<tr data-step=${step.ma}>
     <td class="align-top"><span role="img" aria-label=${said} title=${said}>${icon}</span></td>
     <td class="k-wrap w-100" style="min-width:0">
-      <div class=${look}>${number}. ${buoc.ten}</div>
-      ${kq.ghi ? html`<div>${kq.ghi}</div>` : nothing} ${kq.goiY ? html`<div>${kq.goiY}</div>` : nothing}
+      <div class=${look}>${number}. ${step.ten}</div>
+      ${result.ghi ? html`<div>${result.ghi}</div>` : nothing}
+      ${result.goiY ? html`<div>${result.goiY}</div>` : nothing}
       <div class="small text-secondary">
-        Căn cứ: ${buoc.canCu || record.thuTuc}${buoc.nhanh ? ` · nhánh ${buoc.nhanh}` : ''}
+        Căn cứ: ${step.canCu || record.thuTuc}${step.nhanh ? ` · nhánh ${step.nhanh}` : ''}
       </div>
-      ${narrow.matches ? html`<div class="k-bar align-items-center">${buoc.ai} ${press}</div>` : nothing}
+      ${narrow.matches ? html`<div class="k-bar align-items-center">${step.ai} ${press}</div>` : nothing}
     </td>
     ${
       narrow.matches
         ? nothing
-        : html`<td class="align-top">${buoc.ai}</td>
+        : html`<td class="align-top">${step.ai}</td>
             <td class="align-top text-end">${press}</td>`
     }
   </tr>`
 }
 
-function button(record: PanelRecord, { buoc, kq }: ListedStep) {
+function button(record: PanelRecord, { step, result }: ListedStep) {
   const press = (label: string, run: () => unknown) =>
     html`<button
       type="button"
@@ -130,12 +131,12 @@ function button(record: PanelRecord, { buoc, kq }: ListedStep) {
       ${label}
     </button>`
   if (!me.writes) return nothing // each of them changes something, or opens a form for it
-  if (buoc.tay)
-    return kq.tt === 'xong'
-      ? press('Bỏ xác nhận', () => unconfirmStep(buoc.ma))
-      : press('Xác nhận đã làm', () => confirmStep(buoc.ma))
-  const action = kq.mo && record.action(kq.mo)
-  return action ? press(action.label, () => runStepAction(kq.mo!)) : nothing
+  if (step.tay)
+    return result.tt === 'xong'
+      ? press('Bỏ xác nhận', () => unconfirmStep(step.ma))
+      : press('Xác nhận đã làm', () => confirmStep(step.ma))
+  const action = result.mo && record.action(result.mo)
+  return action ? press(action.label, () => runStepAction(result.mo!)) : nothing
 }
 
 /** Leaves the panel for the form in which the missing data are entered. */
@@ -153,7 +154,7 @@ export async function runStepAction(key: string) {
 export function confirmStep(code: string) {
   const record = shown
   if (!record) return
-  const step = record.evaluate()?.buoc.find(({ buoc }) => buoc.ma === code)?.buoc
+  const step = record.evaluate()?.steps.find(({ step }) => step.ma === code)?.step
   openDialog({
     title: 'Xác nhận đã làm',
     body: ({ element }) =>

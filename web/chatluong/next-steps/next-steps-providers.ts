@@ -38,7 +38,7 @@ export function providerOf<One extends Pick<Partial<Supplier>, 'ten'>>(all: read
   )
 }
 
-export function goiYNcc(body: string | undefined) {
+export function providerHint(body: string | undefined) {
   if (!unaccented(body)) return amber('Bản ghi chưa ghi đơn vị thực hiện.')
   if (!providers)
     return failed

@@ -60,7 +60,7 @@ export function isComing(kind: string) {
   return true
 }
 
-export function dangKy<Row extends FollowedRecord>(kind: string, registration: Registration<Row>) {
+export function registerSteps<Row extends FollowedRecord>(kind: string, registration: Registration<Row>) {
   kinds.set(kind, registration)
 }
 
@@ -99,36 +99,38 @@ export function stepsBadge(kind: string, row: FollowedRecord | null | undefined)
   remember(kind, row)
   if (!isFollowed(registration, row)) return nothing
   const steps = evaluate(registration, row)
-  return steps.tong ? progressBadge(steps, 'Bước tiếp', () => moLoai(kind, row.id)) : nothing
+  return steps.total ? progressBadge(steps, 'Bước tiếp', () => openSteps(kind, row.id)) : nothing
 }
 
-export const progressBadge = ({ xong, tong, du }: Evaluation, label: string, open: () => unknown) =>
+export const progressBadge = ({ done, total, isComplete }: Evaluation, label: string, open: () => unknown) =>
   html`<button
     type="button"
-    class="btn btn-sm rounded-pill d-block d-md-inline-block ${du ? 'btn-outline-primary' : 'btn-outline-danger'}"
+    class="btn btn-sm rounded-pill d-block d-md-inline-block ${isComplete ? 'btn-outline-primary' : 'btn-outline-danger'}"
     @click=${(event: Event) => {
       event.stopPropagation()
       open()
     }}
   >
-    ${du ? `✅ Đủ ${tong} bước` : `▶ ${label} ${xong}/${tong}`}
+    ${isComplete ? `✅ Đủ ${total} bước` : `▶ ${label} ${done}/${total}`}
   </button>`
 
 /** The band above a register's list: records with work left. */
-export function tomTatHtml(kind: string, rows: readonly FollowedRecord[], label = 'hồ sơ'): unknown {
+export function unfinishedBand(kind: string, rows: readonly FollowedRecord[], label = 'hồ sơ'): unknown {
   const registration = registered(kind)
   if (!registration) return nothing
   const followed = rows.filter(isStored).filter((row) => isFollowed(registration, row))
   followed.forEach((row) => remember(kind, row))
-  const open = followed.map((row) => ({ row, steps: evaluate(registration, row) })).filter(({ steps }) => !steps.du)
+  const open = followed
+    .map((row) => ({ row, steps: evaluate(registration, row) }))
+    .filter(({ steps }) => !steps.isComplete)
   if (!open.length) return nothing
   return warningBand(
     'warning',
     html`<strong>${open.length} ${label} chưa làm xong các bước theo ${registration.thuTuc}</strong>`,
-    open.map(({ row, steps: { xong, tong } }) => [
+    open.map(({ row, steps: { done, total } }) => [
       registration.tieuDe?.(row) || row.id,
-      () => moLoai(kind, row.id),
-      html` · <strong>${xong}/${tong}</strong> bước`,
+      () => openSteps(kind, row.id),
+      html` · <strong>${done}/${total}</strong> bước`,
     ]),
   )
 }
@@ -163,7 +165,7 @@ export const warningBand = (
   </div>`
 
 /** Opens the panel, for registers right after they saved a new record. An id is enough for a record that has a badge. */
-export async function moLoai(kind: string, given: FollowedRecord | string) {
+export async function openSteps(kind: string, given: FollowedRecord | string) {
   if (!kinds.has(kind)) await loadKind(kind)
   const registration = kinds.get(kind)
   if (!registration) return

@@ -6,7 +6,7 @@ import { type Step, tickNote } from '#chatluong/next-steps/core/next-steps-rules
 import { deviceById, nameOfDevice } from '#chatluong/equipment/equipment'
 
 /** "CB-03 — Cân phân tích"; '' for a device that is not in the register. */
-export const tenMay = (id: string | undefined) => nameOfDevice(deviceById(id) ?? {})
+export const deviceLabel = (id: string | undefined) => nameOfDevice(deviceById(id) ?? {})
 
 /**
  * One duty for several records of a register, confirmed on any of them: `{ ma, ten, ...sharedDuty(ma, sheet, sheets) }`.

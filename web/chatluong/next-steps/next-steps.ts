@@ -4,22 +4,22 @@ import { showDay } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
 import { publish } from '#utils/modules'
 import { unaccented } from '#utils/text'
-import { openRecordSteps, napTatCa, nhanHang } from './next-steps-devices'
+import { openRecordSteps, readDeviceRecords, recordBadge } from './next-steps-devices'
 import { runStepAction, closePanel, confirmStep, unconfirmStep } from './next-steps-panel'
-import { dangKy, moLoai, stepsBadge, tomTatHtml } from './next-steps-registry'
+import { registerSteps, openSteps, stepsBadge, unfinishedBand } from './next-steps-registry'
 
 export const QlclBuoc = {
-  dangKy,
+  dangKy: registerSteps,
   nhan: stepsBadge,
-  tomTatHtml,
-  moLoai,
+  tomTatHtml: unfinishedBand,
+  moLoai: openSteps,
   tickChung: confirmStep,
   boTickChung: unconfirmStep,
   hanhDongChung: runStepAction,
   dong: closePanel,
   // Certificates and sheets of the devices.
-  napTatCa,
-  nhanHang,
+  napTatCa: readDeviceRecords,
+  nhanHang: recordBadge,
   mo: openRecordSteps,
   tick: confirmStep,
   boTick: unconfirmStep,

@@ -3,7 +3,7 @@ import { type Assessment, LAB_ASSESSMENTS } from '#records/laboratory-people'
 import { assessmentLacks, failedItems } from '#chatluong/people/core/competence'
 import { done, missing } from '#chatluong/next-steps/core/next-steps-rules'
 import { HEAD_OF_DEPARTMENT, openAssessment, PEOPLE_PROCEDURE } from './people-steps'
-import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
+import { registerSteps, type Registration } from '#chatluong/next-steps/next-steps-registry'
 import { joinedByDots } from '#chatluong/next-steps/next-steps-shared'
 import { personName } from '#chatluong/frame/organisation'
 import { showDay } from '#utils/dates'
@@ -68,4 +68,4 @@ export const assessmentSteps: Registration<Assessment> = {
   },
   nhanNut: { phieu: '✏️ Mở phiếu đánh giá' },
 }
-dangKy('danhgianam', assessmentSteps)
+registerSteps('danhgianam', assessmentSteps)

@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { LAB_TRAININGS, type Training } from '#records/laboratory-people'
 import { complete, done, missing, type StepResult } from '#chatluong/next-steps/core/next-steps-rules'
 import { buocPhanCong, HEAD_OF_DEPARTMENT, peopleActions, peopleButtons, PEOPLE_PROCEDURE } from './people-steps'
-import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
+import { registerSteps, type Registration } from '#chatluong/next-steps/next-steps-registry'
 import { joinedByDots } from '#chatluong/next-steps/next-steps-shared'
 import { personName } from '#chatluong/frame/organisation'
 import { showDay, today } from '#utils/dates'
@@ -120,4 +120,4 @@ export const trainingSteps: Registration<Training> = {
   hanhDong: peopleActions,
   nhanNut: peopleButtons,
 }
-dangKy('daotao', trainingSteps)
+registerSteps('daotao', trainingSteps)

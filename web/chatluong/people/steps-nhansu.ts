@@ -14,7 +14,7 @@ import {
   peopleButtons,
   PEOPLE_PROCEDURE,
 } from './people-steps'
-import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
+import { registerSteps, type Registration } from '#chatluong/next-steps/next-steps-registry'
 import { personName } from '#chatluong/frame/organisation'
 import { showDay, today } from '#utils/dates'
 import { computeProfileStatus, profiles, trainings, worksHere } from './people-books'
@@ -124,4 +124,4 @@ export const staffSteps: Registration<Person> = {
   },
   nhanNut: { ...peopleButtons, hoso: '📂 Mở hồ sơ', danhgia: '⭐ Mở phiếu đánh giá' },
 }
-dangKy('nhansu', staffSteps)
+registerSteps('nhansu', staffSteps)

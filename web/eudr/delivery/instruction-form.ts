@@ -33,7 +33,7 @@ import {
   orderNow,
   planText,
   readStock,
-  renderProducts,
+  offerStock,
   show,
   stockLine,
   stockNow,
@@ -133,7 +133,7 @@ function body() {
         ),
         (factory) => {
           mine.factory = factory
-          renderProducts()
+          offerStock()
         },
         undefined,
         'factory',

@@ -32,7 +32,7 @@ export let form: DeliveryForm | undefined
 /** Of the factory in the form; reckoned anew when it changes. */
 let stock = new Map<string, GradeStock>()
 
-/** Nothing: it is closed. */
+/** Without a form none is open. */
 export function show(next?: DeliveryForm) {
   form = next
   stock = new Map()
@@ -43,7 +43,8 @@ export const isLatex = () => EudrFactories.isLatexLine(form?.factory ?? '')
 export const stockNow = () => stock.get(form?.product ?? '') ?? noStock()
 export const tonsText = (kg: number) => `${showNumber(round(kg / 1000, 3))} tấn`
 
-export function renderProducts(preferred = form?.product ?? '') {
+/** Counts what the form's factory has in stock; where no product is chosen it takes the first of them. */
+export function offerStock(preferred = form?.product ?? '') {
   stock = availableByProduct(form?.factory ?? '')
   const first = [...stock.keys()].sort(compareText)[0] ?? ''
   form!.product = preferred || first
@@ -60,7 +61,7 @@ export async function readStock(mine: DeliveryForm) {
   }
   if (form !== mine) return
   const { product, shown } = mine
-  renderProducts()
+  offerStock()
   if (!product && shown) shown.product = mine.product // nobody has typed it
   redraw()
 }

@@ -23,7 +23,7 @@ import {
   orderNow,
   packingPlan,
   readStock,
-  renderProducts,
+  offerStock,
   stockNow,
   unitWeight,
 } from './instruction-plan'
@@ -60,7 +60,7 @@ async function followOthers(mine: DeliveryForm) {
   const theirs = changedFields(typedOf(now), typedOf(stored))
   const versions = { shown: typedOf(shown!), mine: typedOf(mine), stored: { ...typedOf(shown!), ...theirs } }
   Object.assign(mine, merge(versions, { both: () => {} })) // he is told before it is saved
-  renderProducts()
+  offerStock()
 }
 
 /** As it will be stored. */

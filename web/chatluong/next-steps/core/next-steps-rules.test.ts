@@ -37,12 +37,13 @@ const steps: Step<Row>[] = [
 ]
 const cho = { ten: 'Tuỳ kết luận', ghi: 'Chờ' }
 const list = (row: Row, nhanh?: string) => {
-  const { buoc, xong, tong, du } = evaluateSteps(
-    () => steps,
-    { nhanh: nhanh === undefined ? undefined : () => nhanh, cho },
-    row,
-  )
-  return [buoc.map(({ buoc: { ma }, kq }) => `${ma}:${kq.tt}`).join(' '), xong, tong, du]
+  const {
+    steps: listed,
+    done,
+    total,
+    isComplete,
+  } = evaluateSteps(() => steps, { nhanh: nhanh === undefined ? undefined : () => nhanh, cho }, row)
+  return [listed.map(({ step: { ma }, result }) => `${ma}:${result.tt}`).join(' '), done, total, isComplete]
 }
 
 test('one waiting row stands for the steps of all branches until the branch is known', () => {
@@ -51,8 +52,8 @@ test('one waiting row stands for the steps of all branches until the branch is k
   expect(list({ buocTiep: { tem: tick } }, 'PH')).toEqual(['giay:thieu tem:xong hong:thieu', 1, 3, false])
   expect(list({}, 'KPH')[0]).toBe('giay:thieu ngung:tay baocao:tay hong:thieu')
   expect(list({})[0]).toBe('giay:thieu tem:tay ngung:tay baocao:tay hong:thieu')
-  const { buoc } = evaluateSteps(() => steps, { nhanh: () => 'PH', cho }, { buocTiep: { tem: tick } })
-  expect(buoc.map(({ kq }) => [kq.ghi, kq.goiY])).toEqual([
+  const { steps: listed } = evaluateSteps(() => steps, { nhanh: () => 'PH', cho }, { buocTiep: { tem: tick } })
+  expect(listed.map(({ result }) => [result.ghi, result.goiY])).toEqual([
     [undefined, 'Xem giấy'],
     ['Đã xác nhận: Lan · 02/02/2026', undefined],
     ['Không kiểm được: mất sổ', undefined],

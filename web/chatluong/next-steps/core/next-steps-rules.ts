@@ -52,15 +52,15 @@ export interface Step<Row, More extends unknown[] = []> {
 
 /** A step as it stands in the list of a record. */
 export interface ListedStep {
-  buoc: Pick<Step<never>, 'ma' | 'ten' | 'ai' | 'canCu' | 'tay' | 'nhanh'>
-  kq: StepResult
+  step: Pick<Step<never>, 'ma' | 'ten' | 'ai' | 'canCu' | 'tay' | 'nhanh'>
+  result: StepResult
 }
 
 export interface Evaluation {
-  buoc: ListedStep[]
-  xong: number
-  tong: number
-  du: boolean
+  steps: ListedStep[]
+  done: number
+  total: number
+  isComplete: boolean
 }
 
 export interface Branches {
@@ -78,14 +78,14 @@ const failed = (error: unknown): StepResult => ({ tt: 'thieu', ghi: `Không ki�
 
 /** The list of a record. A step that cannot be judged counts as missing and says why; the others go on. */
 export function evaluateSteps<Row extends Pick<FollowedRecord, 'buocTiep'>, More extends unknown[] = []>(
-  steps: () => readonly Step<Row, More>[] | null | undefined,
+  stepsOf: () => readonly Step<Row, More>[] | null | undefined,
   { nhanh, cho }: Branches,
   row: Row,
   ...more: More
 ): Evaluation {
-  const buoc: ListedStep[] = []
+  const steps: ListedStep[] = []
 
-  function result(step: Step<Row, More>): StepResult {
+  function judge(step: Step<Row, More>): StepResult {
     const tick = row.buocTiep?.[step.ma]
     if (step.tay) return tick ? { tt: 'xong', ghi: tickNote(tick) } : { tt: 'tay' }
     try {
@@ -105,21 +105,21 @@ export function evaluateSteps<Row extends Pick<FollowedRecord, 'buocTiep'>, More
   try {
     const branch = nhanh && (nhanh() ?? '')
     let waits = false
-    for (const step of steps() ?? []) {
+    for (const step of stepsOf() ?? []) {
       if (step.chiKhi && !step.chiKhi(row, ...more)) continue
       if (step.nhanh && branch === '') {
-        if (!waits) buoc.push({ buoc: { ma: '_cho', ...cho }, kq: { tt: 'cho', ghi: cho.ghi } })
+        if (!waits) steps.push({ step: { ma: '_cho', ...cho }, result: { tt: 'cho', ghi: cho.ghi } })
         waits = true
         continue
       }
       if (step.nhanh && branch !== undefined && step.nhanh !== branch) continue
-      const answer = result(step)
+      const answer = judge(step)
       const goiY = answer.tt === 'xong' ? undefined : hint(step)
-      buoc.push({ buoc: step, kq: goiY ? { ...answer, goiY } : answer })
+      steps.push({ step, result: goiY ? { ...answer, goiY } : answer })
     }
   } catch (error) {
-    buoc.push({ buoc: { ma: '_loi', ten: 'Danh sách các bước' }, kq: failed(error) })
+    steps.push({ step: { ma: '_loi', ten: 'Danh sách các bước' }, result: failed(error) })
   }
-  const xong = buoc.filter(({ kq }) => kq.tt === 'xong').length
-  return { buoc, xong, tong: buoc.length, du: xong === buoc.length }
+  const finished = steps.filter(({ result: { tt } }) => tt === 'xong').length
+  return { steps, done: finished, total: steps.length, isComplete: finished === steps.length }
 }

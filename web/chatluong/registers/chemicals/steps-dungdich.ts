@@ -2,7 +2,7 @@
 import { CHEMICALS, type Chemical } from '#records/laboratory-registers'
 import { expiryOf } from '#chatluong/laboratory-expiry'
 import { complete, done, missing } from '#chatluong/next-steps/core/next-steps-rules'
-import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
+import { registerSteps, type Registration } from '#chatluong/next-steps/next-steps-registry'
 import { joinedByDots } from '#chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
 
@@ -77,4 +77,4 @@ export const solutionSteps: Registration<Chemical> = {
   hanhDong: { sua: async ({ id }) => (await import('./chemicals')).QlclHoaChat.mo(id) },
   nhanNut: { sua: '✏️ Mở dung dịch' },
 }
-dangKy('dungdich', solutionSteps)
+registerSteps('dungdich', solutionSteps)

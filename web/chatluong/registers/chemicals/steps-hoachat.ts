@@ -4,7 +4,7 @@ import { expiryOf } from '#chatluong/laboratory-expiry'
 import { INTERVALS_SOURCE } from '#chatluong/equipment/core/control-intervals'
 import { congThang } from '#chatluong/frame/core/month-rule'
 import { complete, done, missing, type Step } from '#chatluong/next-steps/core/next-steps-rules'
-import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
+import { registerSteps, type Registration } from '#chatluong/next-steps/next-steps-registry'
 import { joinedByDots } from '#chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
 import { unaccented } from '#utils/text'
@@ -147,4 +147,4 @@ export const chemicalSteps: Registration<Chemical> = {
   hanhDong: { sua: async ({ id }) => (await import('./chemicals')).QlclHoaChat.mo(id) },
   nhanNut: { sua: '✏️ Mở chất chuẩn' },
 }
-dangKy('hoachat', chemicalSteps)
+registerSteps('hoachat', chemicalSteps)

@@ -2,7 +2,7 @@
 import { type Commitment, COMMITMENTS } from '#records/laboratory-registers'
 import { isLapsed } from '#chatluong/registers/commitments/core/commitments-rules'
 import { done, missing } from '#chatluong/next-steps/core/next-steps-rules'
-import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
+import { registerSteps, type Registration } from '#chatluong/next-steps/next-steps-registry'
 import { joinedByDots } from '#chatluong/next-steps/next-steps-shared'
 import { showDay } from '#utils/dates'
 
@@ -31,4 +31,4 @@ export const commitmentSteps: Registration<Commitment> = {
   hanhDong: { mo: async ({ id }) => (await import('./commitments')).QlclBaoMat.mo(id) },
   nhanNut: { mo: '✏️ Mở cam kết' },
 }
-dangKy('baomat', commitmentSteps)
+registerSteps('baomat', commitmentSteps)

@@ -4,7 +4,7 @@ import { type Complaint, COMPLAINTS } from '#records/laboratory-registers'
 import { notIndependent } from '#chatluong/registers/complaints/core/complaints-rules'
 import { complete, done, missing } from '#chatluong/next-steps/core/next-steps-rules'
 import { kiemHDKP, luuHoSo, openIn, shortened } from './complaint-steps'
-import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
+import { registerSteps, type Registration } from '#chatluong/next-steps/next-steps-registry'
 import { joinedByDots } from '#chatluong/next-steps/next-steps-shared'
 import { showDay } from '#utils/dates'
 
@@ -109,4 +109,4 @@ export const complaintSteps: Registration<Complaint> = {
   hanhDong: { phieu: openIn('kn') },
   nhanNut: { phieu: '✏️ Mở phiếu khiếu nại' },
 }
-dangKy('khieunai', complaintSteps)
+registerSteps('khieunai', complaintSteps)

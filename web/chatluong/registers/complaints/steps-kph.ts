@@ -4,7 +4,7 @@ import type { NonconformingWork } from '#records/laboratory-registers'
 import { ISO_NCRS } from '#records/shared-register'
 import { complete, done, missing } from '#chatluong/next-steps/core/next-steps-rules'
 import { kiemHDKP, luuHoSo, openIn, shortened } from './complaint-steps'
-import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
+import { registerSteps, type Registration } from '#chatluong/next-steps/next-steps-registry'
 import { showDay } from '#utils/dates'
 
 const THU_TUC = 'TT-QLCL-16/05'
@@ -112,4 +112,4 @@ export const nonconformitySteps: Registration<NonconformingWork> = {
   hanhDong: { phieu: openIn('kp') },
   nhanNut: { phieu: '✏️ Mở phiếu' },
 }
-dangKy('kph', nonconformitySteps)
+registerSteps('kph', nonconformitySteps)

@@ -15,7 +15,7 @@ import {
   showSpan,
 } from '#chatluong/registers/environment/core/environment-rules'
 import { deviceById, deviceChoices } from '#chatluong/equipment/equipment'
-import { tenMay } from '#chatluong/next-steps/next-steps-shared'
+import { deviceLabel } from '#chatluong/next-steps/next-steps-shared'
 import { copyOf, type Stored } from '#chatluong/register-frame/register-book'
 import { formDraft, registerFields } from '#chatluong/register-frame/register-form'
 import { oldCopy } from '#chatluong/register-frame/register-list'
@@ -82,7 +82,7 @@ const areaRow = (area: Stored<EnvArea>, may: boolean) =>
     <td data-label="Tần suất">
       ${area.soLanNgay ? `${area.soLanNgay} lần/ngày` : html`<span class="k-st warn">chưa quy định</span>`}
     </td>
-    <td data-label="Thiết bị đo">${tenMay(area.thietBiId) || none}</td>
+    <td data-label="Thiết bị đo">${deviceLabel(area.thietBiId) || none}</td>
     <td>
       ${
         area.ngungTheoDoi
@@ -229,8 +229,8 @@ export function openArea(id?: string) {
           certified.some((field) => row[field]) &&
           certified.every((field) => row[field] === was[field])
         const questions = [
-          room && `${tenMay(device)} đang đo ở khu vực ${room.ten}.`,
-          isKept && `Số hiệu chính và U vẫn là của ${tenMay(was.thietBiId) || 'máy trước'}.`,
+          room && `${deviceLabel(device)} đang đo ở khu vực ${room.ten}.`,
+          isKept && `Số hiệu chính và U vẫn là của ${deviceLabel(was.thietBiId) || 'máy trước'}.`,
         ].filter((text) => !!text) as string[]
         if (questions.length && !(await askOnce(questions, row))) return false
         try {

@@ -8,7 +8,7 @@ import {
   firstDayOf,
   writtenUntil,
 } from '#chatluong/registers/environment/core/environment-rules'
-import { tenMay } from '#chatluong/next-steps/next-steps-shared'
+import { deviceLabel } from '#chatluong/next-steps/next-steps-shared'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { environmentSheets } from './environment-store'
@@ -26,7 +26,10 @@ export function headOf(sheet: EnvSheet): [name: string, value: string][] {
   return [
     ['Khu vực', [ts.tenKhuVuc, ts.moTa].filter(Boolean).join(' — ')],
     ['Người theo dõi', ts.nguoiTheoDoi],
-    ['Thiết bị đo', sheet.tenMay || tenMay(ts.thietBiId) || (ts.thietBiId ? 'không còn trong danh mục' : 'chưa chọn')],
+    [
+      'Thiết bị đo',
+      sheet.tenMay || deviceLabel(ts.thietBiId) || (ts.thietBiId ? 'không còn trong danh mục' : 'chưa chọn'),
+    ],
     ['Hiệu lực hiệu chuẩn', showDay(ts.hanHC) || 'chưa biết'],
     ['Quy định', prescribedRange(ts) || 'chưa đặt ngưỡng'],
     ['Giới hạn hiệu dụng', effectiveRange(ts)],

@@ -25,7 +25,7 @@ import {
   watcherOf,
 } from '#chatluong/registers/environment/core/environment-rules'
 import { deviceById, devices } from '#chatluong/equipment/equipment'
-import { tenMay } from '#chatluong/next-steps/next-steps-shared'
+import { deviceLabel } from '#chatluong/next-steps/next-steps-shared'
 import { peopleNames } from '#chatluong/frame/organisation'
 import type { Stored } from '#chatluong/register-frame/register-book'
 import { formDraft, registerFields } from '#chatluong/register-frame/register-form'
@@ -125,8 +125,8 @@ function preview(area: Stored<EnvArea>) {
     <div>Quy định ${bold(prescribedRange(area) || 'chưa đặt ngưỡng')}</div>
     <div>Hiệu dụng sau khi thu hẹp theo U: ${bold(effectiveRange(area))}</div>
     <div>
-      Thiết bị đo: ${bold(tenMay(area.thietBiId) || 'chưa chọn')}${due ? ` (hiệu lực ${showDay(due)})` : nothing} · SHC
-      ${known(set.shcNhiet)} / ${known(set.shcAm)} · U ${known(set.uNhiet)} / ${known(set.uAm)}
+      Thiết bị đo: ${bold(deviceLabel(area.thietBiId) || 'chưa chọn')}${due ? ` (hiệu lực ${showDay(due)})` : nothing} ·
+      SHC ${known(set.shcNhiet)} / ${known(set.shcAm)} · U ${known(set.uNhiet)} / ${known(set.uAm)}
     </div>
     ${area.soLanNgay ? html`<div>Tần suất bắt buộc: ${bold(`${area.soLanNgay} lần/ngày`)}</div>` : nothing}
   </div>`
@@ -212,7 +212,7 @@ export function createSheet(khuVucId?: string) {
         const sheet = {
           maPhieu: sheetCode(ngayBatDau, chosen.ten),
           ngayBatDau,
-          tenMay: tenMay(chosen.thietBiId),
+          tenMay: deviceLabel(chosen.thietBiId),
           ts: copyOfArea(chosen, last ?? '', row.nguoiTheoDoi),
           dongDo: [],
         }

@@ -12,8 +12,8 @@ import {
   firstDayOf,
 } from '#chatluong/registers/environment/core/environment-rules'
 import { done, missing, type Step } from '#chatluong/next-steps/core/next-steps-rules'
-import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
-import { joinedByDots, endedMark, judgedOnce, sharedDuty, tenMay } from '#chatluong/next-steps/next-steps-shared'
+import { registerSteps, type Registration } from '#chatluong/next-steps/next-steps-registry'
+import { joinedByDots, endedMark, judgedOnce, sharedDuty, deviceLabel } from '#chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
 import { areas, outOfUse, environmentSheets as book } from './environment-store'
 
@@ -81,7 +81,7 @@ function steps(sheet: EnvSheet): Step<EnvSheet>[] {
           return missing('khuvuc', 'Phiếu chưa có thiết bị theo dõi — chọn nhiệt ẩm kế cho khu vực rồi lập phiếu mới.')
         const stopped = !hasEnded(sheet) && outOfUse(sheet)
         if (stopped) return missing('khuvuc', stopped)
-        const device = tenMay(ts.thietBiId) || 'Nhiệt ẩm kế'
+        const device = deviceLabel(ts.thietBiId) || 'Nhiệt ẩm kế'
         return ts.hanHC
           ? done(`${device} · hiệu lực đến ${showDay(ts.hanHC)}`)
           : missing('khuvuc', `${device} chưa khai hạn hiệu chuẩn — phiếu không biết chạy đến ngày nào.`)
@@ -200,4 +200,4 @@ export const environmentSteps: Registration<EnvSheet> = {
   },
   nhanNut: { ghi: '📝 Mở phiếu ghi nhận', khuvuc: '✏️ Mở khu vực', taophieu: '+ Tạo phiếu mới' },
 }
-dangKy('moitruong', environmentSteps)
+registerSteps('moitruong', environmentSteps)

@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { type ManagementReview, REVIEWS } from '#records/laboratory-registers'
 import { complete, done, missing, type Step, type StepResult } from '#chatluong/next-steps/core/next-steps-rules'
 import { REVIEW_INPUTS } from '#chatluong/registers/reviews/core/reviews-rules'
-import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
+import { registerSteps, type Registration } from '#chatluong/next-steps/next-steps-registry'
 import { joinedByDots } from '#chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
 import { reviews } from './review-store'
@@ -203,4 +203,4 @@ export const reviewSteps: Registration<ManagementReview> = {
   hanhDong: { mo: async ({ id }) => (await import('./reviews')).QlclXemXet.mo(id) },
   nhanNut: { mo: '✏️ Mở kỳ xem xét' },
 }
-dangKy('xemxet', reviewSteps)
+registerSteps('xemxet', reviewSteps)

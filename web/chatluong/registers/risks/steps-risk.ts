@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { type ManagementReview, RISK_ROUNDS, type RiskRound } from '#records/laboratory-registers'
 import { congThang } from '#chatluong/frame/core/month-rule'
 import { complete, done, missing, type Step, type StepResult } from '#chatluong/next-steps/core/next-steps-rules'
-import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
+import { registerSteps, type Registration } from '#chatluong/next-steps/next-steps-registry'
 import { registerRecords } from '#chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
 import { reviews } from '#chatluong/registers/reviews/review-store'
@@ -171,4 +171,4 @@ export const riskSteps: Registration<RiskRound> = {
   },
   nhanNut: { mo: '✏️ Mở đợt đánh giá', duyet: '✅ Phê duyệt' },
 }
-dangKy('risk', riskSteps)
+registerSteps('risk', riskSteps)

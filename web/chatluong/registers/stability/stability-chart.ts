@@ -2,7 +2,7 @@
 import { chart, type ChartConfig } from '#components/pictures/chart'
 import type { ControlSheet } from '#records/laboratory-registers'
 import { controlLimits, judgedControls, showValue } from '#chatluong/registers/stability/core/stability-rules'
-import { tenMay } from '#chatluong/next-steps/next-steps-shared'
+import { deviceLabel } from '#chatluong/next-steps/next-steps-shared'
 import { showShortDay } from '#utils/dates'
 
 export const CHART_ID = 'odBieuDo'
@@ -53,7 +53,7 @@ function trend(sheet: ControlSheet): ChartConfig {
 export const controlChart = (sheet: ControlSheet) => {
   const config = trend(sheet)
   return {
-    title: `${tenMay(sheet.thietBiId)} — ${sheet.maPhieu}`,
+    title: `${deviceLabel(sheet.thietBiId)} — ${sheet.maPhieu}`,
     body: () => chart(config, { id: CHART_ID, label: `Độ ổn định, phiếu ${sheet.maPhieu}`, height: '24rem' }),
   }
 }

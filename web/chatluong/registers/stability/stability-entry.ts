@@ -11,7 +11,7 @@ import {
   runRules,
   showValue,
 } from '#chatluong/registers/stability/core/stability-rules'
-import { tenMay } from '#chatluong/next-steps/next-steps-shared'
+import { deviceLabel } from '#chatluong/next-steps/next-steps-shared'
 import { peopleNames } from '#chatluong/frame/organisation'
 import { formDraft } from '#chatluong/register-frame/register-form'
 import type { ReadingEntry } from '#chatluong/register-frame/reading-sheets'
@@ -51,7 +51,7 @@ export function controlEntry(now: () => ControlSheet): ReadingEntry<ControlReadi
     xuLy: '',
   }
   return {
-    title: `📝 ${tenMay(thietBiId)} — ${ts.chiTieuTen}`,
+    title: `📝 ${deviceLabel(thietBiId)} — ${ts.chiTieuTen}`,
     form: formDraft('odDo', row),
     fields: [
       { name: 'ngay', label: 'Ngày', kind: 'date', required: true, width: 'pair' },

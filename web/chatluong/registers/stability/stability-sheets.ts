@@ -20,7 +20,7 @@ import {
   warningCounts,
 } from '#chatluong/registers/stability/core/stability-rules'
 import { deviceById, deviceChoices } from '#chatluong/equipment/equipment'
-import { tenMay } from '#chatluong/next-steps/next-steps-shared'
+import { deviceLabel } from '#chatluong/next-steps/next-steps-shared'
 import { peopleNames } from '#chatluong/frame/organisation'
 import { formDraft, registerFields } from '#chatluong/register-frame/register-form'
 import { readingSheets, type Warning } from '#chatluong/register-frame/reading-sheets'
@@ -186,8 +186,8 @@ export function createControlSheet(thietBiId = '') {
         const sheet = {
           maPhieu: controlCode(ngayBatDau, deviceById(thietBiId)?.code ?? ''),
           thietBiId,
-          tenMay: tenMay(thietBiId),
-          tenChuan: tenMay(chosen.tbTheoDoiId),
+          tenMay: deviceLabel(thietBiId),
+          tenChuan: deviceLabel(chosen.tbTheoDoiId),
           ngayBatDau,
           nguoiLap: row.nguoiLap.trim(),
           ts: snapshotOf(chosen),

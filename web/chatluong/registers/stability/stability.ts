@@ -7,7 +7,7 @@ import { publish } from '#utils/modules'
 import { round } from '#utils/numbers'
 import { controlledBy, controlLimits, judgedControls, showValue, displayStep, USUAL_STEP } from './core/stability-rules'
 import { deviceById, deviceChoices } from '#chatluong/equipment/equipment'
-import { tenMay } from '#chatluong/next-steps/next-steps-shared'
+import { deviceLabel } from '#chatluong/next-steps/next-steps-shared'
 import { recordFiles, recordHead, registerFields } from '#chatluong/register-frame/register-form'
 import { labRegister, type Register } from '#chatluong/register-frame/register-frame'
 import { type Kinds, kindTag, registerList } from '#chatluong/register-frame/register-list'
@@ -270,6 +270,6 @@ export const QlclOnDinh = {
   dsMau: () => controlSamples.rows,
   dsPhieu: () => controlSheetBook.rows,
   chamPhieu: judgedControls,
-  tenMay,
+  tenMay: deviceLabel,
 }
 publish({ QlclOnDinh })

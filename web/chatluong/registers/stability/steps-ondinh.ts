@@ -12,8 +12,8 @@ import {
   showValue,
 } from '#chatluong/registers/stability/core/stability-rules'
 import { deviceById } from '#chatluong/equipment/equipment'
-import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
-import { joinedByDots, endedMark, judgedOnce, sharedDuty, tenMay } from '#chatluong/next-steps/next-steps-shared'
+import { registerSteps, type Registration } from '#chatluong/next-steps/next-steps-registry'
+import { joinedByDots, endedMark, judgedOnce, sharedDuty, deviceLabel } from '#chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
 import { controlSamples, controlSheetBook as book, standardOutOfUse } from './stability-store'
 import { typedNumber } from '#components/fields/number-field'
@@ -107,7 +107,7 @@ function reference(sheet: ControlSheet, sample: ControlSample | undefined, kind:
     return missing('mau', `Chuẩn ${sample.maMau} chưa đính kèm giấy chứng nhận / hồ sơ gốc.`)
   const device = deviceById(deviceId)
   const due = device?.nextCalibDate
-  const name = tenMay(deviceId)
+  const name = deviceLabel(deviceId)
   if (due && due < today() && !hasEnded(sheet))
     return missing('mau', `${name} hết hiệu lực hiệu chuẩn từ ${showDay(due)} — số đo không dùng để kết luận được.`)
   return done([sample.maMau, name && `${name}${due ? ` (hiệu lực ${showDay(due)})` : ''}`].filter(Boolean).join(' · '))
@@ -259,10 +259,10 @@ export const controlSteps: Registration<ControlSheet> = {
   thuTuc: THU_TUC,
   tenThuTuc: 'Hướng dẫn theo dõi độ ổn định, chính xác của thiết bị',
   bang: CONTROL_SHEETS,
-  tieuDe: ({ maPhieu, thietBiId }) => `phiếu ${maPhieu} · ${tenMay(thietBiId)}`,
+  tieuDe: ({ maPhieu, thietBiId }) => `phiếu ${maPhieu} · ${deviceLabel(thietBiId)}`,
   phu: (sheet) =>
     joinedByDots(
-      html`<b>${tenMay(sheet.thietBiId)}</b>`,
+      html`<b>${deviceLabel(sheet.thietBiId)}</b>`,
       `chuẩn ${sheet.ts.maMau}${sheet.ts.chiTieuTen ? ` (${sheet.ts.chiTieuTen})` : ''}`,
       `mục ${sections[kindOf(sheet)]}`,
       hasEnded(sheet) && endedMark,
@@ -282,4 +282,4 @@ export const controlSteps: Registration<ControlSheet> = {
   },
   nhanNut: { nhap: '📝 Mở phiếu nhập số liệu', mau: '✏️ Mở chuẩn kiểm soát', taophieu: '+ Tạo phiếu mới' },
 }
-dangKy('ondinh', controlSteps)
+registerSteps('ondinh', controlSteps)

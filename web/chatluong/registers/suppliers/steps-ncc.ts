@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { SUPPLIERS, type Supplier } from '#records/laboratory-registers'
 import { congThang } from '#chatluong/frame/core/month-rule'
 import { done, missing } from '#chatluong/next-steps/core/next-steps-rules'
-import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
+import { registerSteps, type Registration } from '#chatluong/next-steps/next-steps-registry'
 import { dayOf, showDay, today } from '#utils/dates'
 
 const THU_TUC = 'TT-QLCL-11/05'
@@ -90,4 +90,4 @@ export const supplierSteps: Registration<Supplier> = {
   hanhDong: { sua: async ({ id }) => (await import('./suppliers')).QlclNCC.mo(id) },
   nhanNut: { sua: '✏️ Mở nhà thầu phụ' },
 }
-dangKy('ncc', supplierSteps)
+registerSteps('ncc', supplierSteps)
