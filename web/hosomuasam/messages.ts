@@ -3,13 +3,13 @@ import { html } from 'lit-html'
 import { type Dialog, openDialog } from '#components/dialog'
 
 export interface DialogButton {
-  nhan: string
-  /** "chinh": the main one; "do": it deletes. */
-  loai?: 'chinh' | 'do'
+  label: string
+  /** "danger": it deletes. */
+  look?: 'main' | 'danger'
   /** The dialog closes afterwards, unless the answer is false. */
-  xuLy?: (element: HTMLElement) => unknown
+  run?: (element: HTMLElement) => unknown
 }
-const looks = { '': 'btn btn-outline-secondary', chinh: 'btn btn-primary', do: 'btn btn-danger' }
+const looks = { '': 'btn btn-outline-secondary', main: 'btn btn-primary', danger: 'btn btn-danger' }
 
 /** A dialog with its own buttons; the main one stands last. */
 export function showDialog(
@@ -20,7 +20,7 @@ export function showDialog(
   size?: 'lg' | 'xl',
 ): Dialog {
   const press = (button: DialogButton, dialog: Dialog) => () => {
-    if (button.xuLy?.(dialog.element) !== false) dialog.close()
+    if (button.run?.(dialog.element) !== false) dialog.close()
   }
   return openDialog({
     title,
@@ -31,11 +31,11 @@ export function showDialog(
     closed,
     buttons: (dialog) =>
       [...buttons]
-        .sort((a, b) => Number(!!a.loai) - Number(!!b.loai))
+        .sort((a, b) => Number(!!a.look) - Number(!!b.look))
         .map(
           (button) =>
-            html`<button type="button" class=${looks[button.loai ?? '']} @click=${press(button, dialog)}>
-              ${button.nhan}
+            html`<button type="button" class=${looks[button.look ?? '']} @click=${press(button, dialog)}>
+              ${button.label}
             </button>`,
         ),
   })

@@ -33,7 +33,7 @@ function pack(more: Partial<ProcurementPackage>): ProcurementPackage {
 }
 
 async function readCopy(pack: ProcurementPackage, template: string, paper = pack, unsigned: string[] = []) {
-  const printed = vanBanCuaGoi(pack).find((one) => one.khuon === template)!
+  const printed = vanBanCuaGoi(pack).find((one) => one.template === template)!
   const told = thongTinDaKy(pack, printed, chuVanBan(templateFile(template), duLieuVanBan(pack)))
   const pages = await pageTexts(await signedPaper(paper, template, unsigned))
   const ai = chuanHoaDaKy(printedCopy(pages.join('\n'), told))
@@ -48,10 +48,10 @@ test.each(['nho_le', 'chi_dinh'] as const)(
   'every signed document of a %s package is valid as the app printed it',
   async (form) => {
     const purchase = pack({ hinh_thuc: form })
-    for (const { khuon, ngay } of vanBanCuaGoi(purchase)) {
-      if (!ngay) continue
-      const { differences, status, ai } = await readCopy(purchase, khuon)
-      expect([khuon, differences, status, ai.sua_doi]).toEqual([khuon, [], 'hop_le', []])
+    for (const { template, dayCode } of vanBanCuaGoi(purchase)) {
+      if (!dayCode) continue
+      const { differences, status, ai } = await readCopy(purchase, template)
+      expect([template, differences, status, ai.sua_doi]).toEqual([template, [], 'hop_le', []])
     }
   },
 )

@@ -46,13 +46,13 @@ onWrite(C_GOI, ({ backend: { documents }, id, before, after: now }) => {
   // With what was read the page may already have corrected the package.
   const pack = withAllFields(before ?? now, goiMoi(undefined))
   for (const paper of vanBanCuaGoi(now)) {
-    const [known, read] = [before, now].map((one) => one && signedCopyOf(one, paper.khuon)?.ai)
+    const [known, read] = [before, now].map((one) => one && signedCopyOf(one, paper.template)?.ai)
     if (!read || (known && isDeepStrictEqual(withoutWording(known), withoutWording(read)))) continue
     const reading = wholeReading(read)
     // A paper of another kind, or of another package, says nothing about this one.
     if (!khopLoaiVb(paper, reading) || isOfOtherPackage(pack, reading)) continue
     const lesson = banGhiKinhNghiem(now, paper, reading, doiChieuDaKy(pack, paper, reading), id, now.sua_boi)
-    documents.set(`${C_KN}/${id}_${paper.khuon}`, { ...lesson, luc: new Date() })
+    documents.set(`${C_KN}/${id}_${paper.template}`, { ...lesson, luc: new Date() })
   }
 })
 

@@ -61,12 +61,12 @@ async function letters({ files }: Backend, packages: Record<string, ProcurementP
   const found: SampleRecords = {}
   for (const [pack, code, trang_thai] of rows) {
     const purchase = packages[pack]!
-    const { khuon, ten } = boVanBan(purchase).find(({ ngay }) => ngay === code)!
+    const { template, name } = boVanBan(purchase).find(({ dayCode }) => dayCode === code)!
     const file = `eoffice/${pack}-${code}.pdf`
     const isSigned = trang_thai.startsWith('Đã')
-    if (isSigned) await files.put(file, await signedPaper(purchase, khuon), 'application/pdf')
+    if (isSigned) await files.put(file, await signedPaper(purchase, template), 'application/pdf')
     const letter: SampleLetter = {
-      trich_yeu: `${ten} về việc ${purchase.ten_goi}`,
+      trich_yeu: `${name} về việc ${purchase.ten_goi}`,
       trang_thai,
       ngay: dayFirst(purchase.ngay[code]),
     }

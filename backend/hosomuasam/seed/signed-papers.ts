@@ -87,7 +87,7 @@ export async function signedPaper(
       row(cells, grid.length > 7 ? 8 : 10)
     }
   }
-  const paper = boVanBan(pack).find((one) => one.khuon === template)!
+  const paper = boVanBan(pack).find((one) => one.template === template)!
   const { tgd, tgd_cv, ncc_dd } = duLieuVanBan(pack)
   const title = (name: string) => (name === tgd ? tgd_cv : name === ncc_dd ? 'Giám đốc' : 'Trưởng phòng')
   for (const name of nguoiPhaiKy(pack, paper))

@@ -24,14 +24,14 @@ function byGroup(findings: StepFinding[]) {
 
 function item(finding: StepFinding) {
   const [summary, explanation] = tachTomTat(finding.noi)
-  const tag = finding.chuaToi
-    ? html`<span class="k-st">Bước ${finding.buoc}</span>`
+  const tag = finding.isLater
+    ? html`<span class="k-st">Bước ${finding.step}</span>`
     : finding.muc === 'loi'
       ? html`<span class="k-st bad">Lỗi</span>`
       : html`<span class="k-st warn">Lưu ý</span>`
   return html`<li class="mb-2">
     ${tag} <b>${vietTat(summary)}</b>${explanation ? html` — ${vietTat(explanation)}` : nothing}
-    ${finding.chuaToi ? nothing : goToButton(oCuaLoi(finding), 'Sửa ngay →')}
+    ${finding.isLater ? nothing : goToButton(oCuaLoi(finding), 'Sửa ngay →')}
   </li>`
 }
 
@@ -51,8 +51,8 @@ function group([label, findings]: [string, StepFinding[]]) {
 }
 
 export function veTabKiemTra(findings: StepFinding[]) {
-  const current = findings.filter(({ chuaToi }) => !chuaToi)
-  const later = findings.filter(({ chuaToi }) => chuaToi)
+  const current = findings.filter(({ isLater }) => !isLater)
+  const later = findings.filter(({ isLater }) => isLater)
   return html`${
     current.length
       ? html`<p>

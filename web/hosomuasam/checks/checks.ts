@@ -21,7 +21,7 @@ const context = (pack: ProcurementPackage): CheckContext => ({
 /** All of them, also those of later steps. */
 const kiemGoiDayDu = (pack: ProcurementPackage): StepFinding[] => kiemTra(pack, context(pack))
 
-parts.kiemGoi = (pack) => kiemGoiDayDu(pack).filter(({ chuaToi }) => !chuaToi)
+parts.kiemGoi = (pack) => kiemGoiDayDu(pack).filter(({ isLater }) => !isLater)
 parts.cacBuoc = cacBuoc
 parts.buocHienTai = buocHienTai
 tabViews.kt = (pack) => veTabKiemTra(kiemGoiDayDu(pack))

@@ -30,8 +30,8 @@ export function chonNhaThauTuBaoGia(j: number) {
     'Ghi đè đơn giá nhà thầu?',
     `Cột “Đơn giá NT” đã có ${others} dòng khác giá báo giá ${j + 1} (có thể là giá sau thương thảo).`,
     [
-      { nhan: `Chép giá báo giá ${j + 1}`, loai: 'chinh', xuLy: () => finish(pack, j, true) },
-      { nhan: 'Giữ giá đang có', xuLy: () => finish(pack, j, false) },
+      { label: `Chép giá báo giá ${j + 1}`, look: 'main', run: () => finish(pack, j, true) },
+      { label: 'Giữ giá đang có', run: () => finish(pack, j, false) },
     ],
   )
 }

@@ -49,7 +49,7 @@ function moDanExcel() {
   showDialog(
     'Dán bảng hàng hoá từ Excel / Word',
     body,
-    [{ nhan: 'Thêm vào bảng', loai: 'chinh', xuLy: add }, { nhan: 'Huỷ' }],
+    [{ label: 'Thêm vào bảng', look: 'main', run: add }, { label: 'Huỷ' }],
     undefined,
     'lg',
   )

@@ -30,45 +30,45 @@ test('progress: the state follows the nearest deadline, the acceptance and the p
   const signed = (days: Record<string, string>, more: Partial<ProcurementPackage> = {}) => ({ ngay: days, ...more })
   const { hd } = goi()
   const cases: [string, Partial<ProcurementPackage>, object][] = [
-    ['new', {}, { trangThai: 'moi', buoc: '', buocSau: 'Giấy đề nghị' }],
+    ['new', {}, { state: 'moi', lastDocument: '', nextDocument: 'Giấy đề nghị' }],
     [
       'letter',
       signed({ dn: now }),
-      { trangThai: 'dang_lam', buoc: 'Giấy đề nghị', buocSau: 'Thư mời báo giá', daXong: 0 },
+      { state: 'dang_lam', lastDocument: 'Giấy đề nghị', nextDocument: 'Thư mời báo giá', doneCount: 0 },
     ],
-    ['3 days', tm('2026-10-23'), { trangThai: 'sap_han' }],
-    ['4 days', tm('2026-10-24'), { trangThai: 'dang_lam' }],
-    ['yesterday', tm('2026-10-19'), { trangThai: 'qua_han', hanGan: { con: -1 } }],
-    ['estimate', { ...tm('2026-10-19'), ngay: { tm: '2026-10-02', ttdt: now } }, { trangThai: 'dang_lam', han: [] }],
+    ['3 days', tm('2026-10-23'), { state: 'sap_han' }],
+    ['4 days', tm('2026-10-24'), { state: 'dang_lam' }],
+    ['yesterday', tm('2026-10-19'), { state: 'qua_han', nextDeadline: { daysLeft: -1 } }],
+    ['estimate', { ...tm('2026-10-19'), ngay: { tm: '2026-10-02', ttdt: now } }, { state: 'dang_lam', deadlines: [] }],
     [
       'contract',
       signed({ hd: '2026-10-01' }),
-      { hanGan: { loai: 'Hạn giao hàng / thực hiện HĐ', ngay: '2026-10-16' } },
+      { nextDeadline: { name: 'Hạn giao hàng / thực hiện HĐ', day: '2026-10-16' } },
     ],
     [
       'appendix',
       signed({ hd: '2026-10-01' }, { pl: { co: true, tg: 30, lydo: '' } }),
-      { hanGan: { loai: 'Hạn thực hiện HĐ (đã gia hạn)', ngay: '2026-10-31', con: 11 } },
+      { nextDeadline: { name: 'Hạn thực hiện HĐ (đã gia hạn)', day: '2026-10-31', daysLeft: 11 } },
     ],
     [
       'accepted',
       signed({ nt: '2026-09-30' }, { hd: { ...hd, tt_han: 15 } }),
-      { trangThai: 'cho_tt', ghiChu: 'Nghiệm thu 30/09/2026 — chưa thanh toán (20 ngày) — QUÁ hạn thanh toán' },
+      { state: 'cho_tt', note: 'Nghiệm thu 30/09/2026 — chưa thanh toán (20 ngày) — QUÁ hạn thanh toán' },
     ],
     [
       'to be accepted',
       signed({ hd: '2026-10-01', nt: '2026-10-21' }),
-      { trangThai: 'qua_han', hanGan: { con: -4 }, ghiChu: '' },
+      { state: 'qua_han', nextDeadline: { daysLeft: -4 }, note: '' },
     ],
     [
       'paid',
       { ...tm('2026-10-19'), thanh_toan: { xong: true, ngay: now } },
-      { trangThai: 'xong', ghiChu: 'Đã thanh toán 20/10/2026' },
+      { state: 'xong', note: 'Đã thanh toán 20/10/2026' },
     ],
   ]
   for (const [what, more, expected] of cases) expect(tienDoGoi(goi(more), now), what).toMatchObject(expected)
   // The advance request and the draft contract are no documents to count.
-  expect(tienDoGoi(goi(), now).soBuoc).toBe(11)
+  expect(tienDoGoi(goi(), now).documentCount).toBe(11)
 })
 
 test('steps: under 50 million there are three, and only what is mandatory holds them back', () => {
@@ -82,13 +82,13 @@ test('steps: under 50 million there are three, and only what is mandatory holds 
   expect([cacBuoc(short).length, buocHienTai(cacBuoc(short))]).toEqual([3, 1])
   short.items[0]!.dvt = 'cái'
   expect(buocHienTai(cacBuoc(short))).toBe(2)
-  expect(check(short).filter(({ nhom }) => nhom === 'Nhà thầu')[0]).toMatchObject({ buoc: 3, chuaToi: true })
+  expect(check(short).filter(({ nhom }) => nhom === 'Nhà thầu')[0]).toMatchObject({ step: 3, isLater: true })
 
   const practice = { ...goi(), ...duLieuTapDuot(now) }
   practice.tm = { ...practice.tm, han: practiceDeadline(now) }
   const steps = cacBuoc(practice)
   expect([steps.length, buocHienTai(steps)]).toEqual([6, 2])
-  expect(tienDoGoi(practice, now)).toMatchObject({ daXong: 2 })
+  expect(tienDoGoi(practice, now)).toMatchObject({ doneCount: 2 })
 })
 
 test('an older package, in which parts of fields are missing, is checked like others', () => {
@@ -111,8 +111,8 @@ test('findings lead to their step and to the field that mends them', () => {
     ['Người ký', 'Chưa chọn', 0, 'chung '],
   ]
   for (const [nhom, noi, step, where] of cases) {
-    const { tab, k, nut } = oCuaLoi({ nhom, noi })
-    expect([buocCuaLoi({ nhom, noi }), `${tab} ${k ?? nut ?? ''}`], noi).toEqual([step, where])
+    const { tab, path, buttonId } = oCuaLoi({ nhom, noi })
+    expect([buocCuaLoi({ nhom, noi }), `${tab} ${path ?? buttonId ?? ''}`], noi).toEqual([step, where])
   }
 })
 
@@ -127,9 +127,9 @@ test('a package is checked for what its documents would print', () => {
   })
   good.tm.han = '2026-10-09'
   good.hinh_thuc = 'nho_le'
-  const reached = (one: ProcurementPackage) => check(one).filter(({ chuaToi }) => !chuaToi).map(({ noi }) => noi) // prettier-ignore
+  const reached = (one: ProcurementPackage) => check(one).filter(({ isLater }) => !isLater).map(({ noi }) => noi) // prettier-ignore
   expect(reached(good).filter((text) => !text.includes('TRÙNG GIÁ'))).toEqual([])
-  expect(check(good).some(({ chuaToi }) => chuaToi)).toBe(true)
+  expect(check(good).some(({ isLater }) => isLater)).toBe(true)
   const bank = (one: ProcurementPackage) =>
     reached(one).some((text) => text.includes('chưa có tên nhà thầu') || text.includes('nhà thầu'))
   expect([bank({ ...good, tep_bg: [] }), bank({ ...good, tep_bg: [], ngay: { ...good.ngay, hd: now } })]).toEqual([
@@ -177,7 +177,7 @@ test('a purchase of January that still cites the plan of the year before says so
       ({ noi }) => noi.includes('kế hoạch mua sắm năm 2026'),
     )
   const [found, ...more] = cited({ ngay_tao: '2027-01-04' })
-  expect([found?.muc, found && oCuaLoi(found).k, more]).toEqual(['luuy', 'kh_ms.so', []])
+  expect([found?.muc, found && oCuaLoi(found).path, more]).toEqual(['luuy', 'kh_ms.so', []])
   // Begun in December, or decided in December for the new year.
   expect(cited({ ngay_tao: '2027-01-04', ngay: { dn: '2026-12-28' } })).toEqual([])
   expect(cited({ ngay_tao: '2027-01-04', kh_ms: { so: '7', ngay: '2026-12-30', nam: '2027' } })).toEqual([])

@@ -18,10 +18,10 @@ import { approvedEstimate } from './signed-status'
 import { choKy, docCho } from './signers'
 import { buocHienTai, cacBuoc } from './steps'
 
-/** A finding with its step; `chuaToi`: the package has not come so far yet. */
+/** A finding with its step; `isLater`: the package has not come so far yet. */
 export interface StepFinding extends Finding {
-  buoc: number
-  chuaToi: boolean
+  step: number
+  isLater: boolean
 }
 type Add = (muc: Finding['muc'], nhom: string, noi: string) => void
 
@@ -91,8 +91,8 @@ function kiemHangHoa(pack: ProcurementPackage, findings: Finding[], add: Add) {
 }
 
 function kiemHinhThuc(pack: ProcurementPackage, add: Add) {
-  const { muc, ten, loiNgan } = quyTrinhGoi(pack)
-  if (muc === 'loi' || muc === 'luuy') add(muc, 'Hình thức', `${ten}: ${loiNgan}.`)
+  const { level, name, problem } = quyTrinhGoi(pack)
+  if (level === 'loi' || level === 'luuy') add(level, 'Hình thức', `${name}: ${problem}.`)
   if (pack.hinh_thuc !== 'chi_dinh') return
   if (pack.kh_loai === 'phat_sinh') {
     if (!lyDoPhatSinh(pack))
@@ -190,45 +190,45 @@ function kiemNhaThau({ ncc, ncc_can_kiem = [], hinh_thuc, bao_gia }: Procurement
 
 function kiemSo(pack: ProcurementPackage, add: Add) {
   const seen = new Map<string, string>()
-  for (const { ngay, so: code, duoi = '' } of vanBanCuaGoi(pack)) {
-    if (!ngay || !code || !pack.ngay[ngay]) continue
+  for (const { dayCode, numberCode: code, suffix = '' } of vanBanCuaGoi(pack)) {
+    if (!dayCode || !code || !pack.ngay[dayCode]) continue
     const number = trimmed(pack.so[code])
     if (!number) {
-      add('luuy', 'Số văn bản', `${nameOf(ngay)}: đã có ngày nhưng chưa ghi số.`)
+      add('luuy', 'Số văn bản', `${nameOf(dayCode)}: đã có ngày nhưng chưa ghi số.`)
       continue
     }
-    const [kind = ''] = duoi.split('-')
+    const [kind = ''] = suffix.split('-')
     const [own = ''] = kind ? number.split(kind) : [number]
     if (own !== number)
-      add('loi', 'Số văn bản', `${nameOf(ngay)}: phần “${kind}…” được in sẵn sau số — chỉ ghi “${own}”.`)
+      add('loi', 'Số văn bản', `${nameOf(dayCode)}: phần “${kind}…” được in sẵn sau số — chỉ ghi “${own}”.`)
     // Each series counts by the year.
-    const key = `${number}|${duoi}|${pack.ngay[ngay].slice(0, 4)}`
+    const key = `${number}|${suffix}|${pack.ngay[dayCode].slice(0, 4)}`
     const other = seen.get(key)
-    if (other) add('loi', 'Số văn bản', `${nameOf(ngay)} trùng số ${number} với ${other}.`)
-    else seen.set(key, nameOf(ngay))
+    if (other) add('loi', 'Số văn bản', `${nameOf(dayCode)} trùng số ${number} với ${other}.`)
+    else seen.set(key, nameOf(dayCode))
   }
 }
 
 function kiemNgay(pack: ProcurementPackage, add: Add) {
   const { ngay, tm, yc_han } = pack
-  for (const { ten, cu, moi } of ngayCanDoi(pack, undefined, dateCodes(pack)))
-    add('loi', 'Ngày', `${ten} ghi ngày ${dayFirst(cu)} — sớm nhất phải là ${dayFirst(moi)} theo văn bản đứng trước.`)
+  for (const { name, from, to } of ngayCanDoi(pack, undefined, dateCodes(pack)))
+    add('loi', 'Ngày', `${name} ghi ngày ${dayFirst(from)} — sớm nhất phải là ${dayFirst(to)} theo văn bản đứng trước.`)
   if (ngay.tm && pack.hinh_thuc !== 'duoi_50') {
     if (!tm.han) add('loi', 'Ngày', 'Chưa ghi Hạn nhận báo giá — thư mời sẽ trống hạn chót.')
     else if (tm.han < ngay.tm)
       add('loi', 'Ngày', `Hạn nhận báo giá ${dayFirst(tm.han)} trước ngày thư mời ${dayFirst(ngay.tm)}.`)
   }
-  if (ngay.yc && boVanBan(pack).some((paper) => paper.ngay === 'yc')) {
+  if (ngay.yc && boVanBan(pack).some((paper) => paper.dayCode === 'yc')) {
     if (!yc_han) add('loi', 'Ngày', 'Chưa ghi Hạn phản hồi của nhà thầu — bản yêu cầu sẽ trống hạn.')
     else if (yc_han < ngay.yc)
       add('loi', 'Ngày', `Hạn phản hồi ${dayFirst(yc_han)} trước ngày gửi yêu cầu ${dayFirst(ngay.yc)}.`)
   }
   const due = dateCodes(pack).includes('nt') && contractDeadline(pack) // the short path has no contract
-  if (due && ngay.nt && ngay.nt > due.ngay)
+  if (due && ngay.nt && ngay.nt > due.day)
     add(
       'luuy',
       'Ngày',
-      `${nameOf('nt')} ngày ${dayFirst(ngay.nt)} sau hạn thực hiện ${dayFirst(due.ngay)} — cần phụ lục gia hạn hoặc giải trình chậm.`,
+      `${nameOf('nt')} ngày ${dayFirst(ngay.nt)} sau hạn thực hiện ${dayFirst(due.day)} — cần phụ lục gia hạn hoặc giải trình chậm.`,
     )
 }
 
@@ -266,11 +266,11 @@ export function kiemTra(
 
   const steps = cacBuoc(pack)
   // Whoever dates the contract has come to it, though a quotation's file is still missing; so has who takes prices in.
-  const dated = steps.filter(({ vb }) => vb.some(({ ngay }) => ngay && trimmed(pack.ngay[ngay])))
+  const dated = steps.filter(({ documents }) => documents.some(({ dayCode }) => dayCode && trimmed(pack.ngay[dayCode])))
   const isQuoted = pack.items.some(({ g }) => (g ?? []).some((price) => asNumber(price) > 0))
-  const reached = Math.max(buocHienTai(steps), isQuoted ? 2 : 1, ...dated.map(({ so: step }) => step))
+  const reached = Math.max(buocHienTai(steps), isQuoted ? 2 : 1, ...dated.map(({ number }) => number))
   return findings.map((finding) => {
-    const buoc = Math.min(buocCuaLoi(finding), steps.length) // the short path has only three
-    return { ...finding, buoc, chuaToi: buoc > reached }
+    const step = Math.min(buocCuaLoi(finding), steps.length) // the short path has only three
+    return { ...finding, step, isLater: step > reached }
   })
 }

@@ -166,7 +166,7 @@ export function doiChieuDaKy(
   reading: SignedReading,
   data: Partial<DocumentData> = duLieuVanBan(pack),
 ): Difference[] {
-  const code = paper.ngay ?? ''
+  const code = paper.dayCode ?? ''
   const all: Difference[] = []
   const differs = (nhom: string, nhan: string, path: string, app: string, signed: string, gt: unknown = signed) =>
     all.push({ muc: 'khac', nhom, nhan, app: app || '(trống)', ky: signed || '(trống)', path, gt })
@@ -175,9 +175,19 @@ export function doiChieuDaKy(
     if (signed && signed !== app) differs('Ngày', label, path, dayFirst(app), dayFirst(signed), signed)
   }
 
-  if (paper.so && /\d/.test(numberOf(reading.so)) && bareNumber(reading.so) !== bareNumber(pack.so[paper.so]))
-    differs('Số văn bản', `Số ${paper.ten}`, `so.${paper.so}`, pack.so[paper.so] ?? '', numberOf(reading.so))
-  differentDay(`Ngày ${paper.ten}`, `ngay.${code}`, pack.ngay[code], reading.ngay)
+  if (
+    paper.numberCode &&
+    /\d/.test(numberOf(reading.so)) &&
+    bareNumber(reading.so) !== bareNumber(pack.so[paper.numberCode])
+  )
+    differs(
+      'Số văn bản',
+      `Số ${paper.name}`,
+      `so.${paper.numberCode}`,
+      pack.so[paper.numberCode] ?? '',
+      numberOf(reading.so),
+    )
+  differentDay(`Ngày ${paper.name}`, `ngay.${code}`, pack.ngay[code], reading.ngay)
   if (code === 'tm') {
     differentDay('Hạn chót nhận báo giá', 'tm.han', pack.tm.han, reading.han)
     const [time, own] = [chuanGio(reading.han_gio), pack.tm.han_gio ?? '']

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ProcurementPackage, GoodsLine, IndexEntry } from '#records/procurement'
-import { congNgay, docNgay, docNgayGanNhat, ngayCanDoi, ngayGoiY, tuDoiNgaySau } from './dates'
+import { congNgay, type DateMove, docNgay, docNgayGanNhat, ngayCanDoi, ngayGoiY, tuDoiNgaySau } from './dates'
 import { vanBanCuaGoi } from './document-sets'
 import { cungLoai, kiemBaoGiaDocLap, kiemChiaNho, checkInvoices, tyLeDeu } from './independence'
 import { docSo, doGiongTen, gonDaySo, tenThuong } from './names'
@@ -174,7 +174,7 @@ test('days are read with the nearest year', () => {
 test('documents keep their order; what is signed stays', () => {
   const ngay = { dn: '2026-10-05', tm: '2026-10-06', ttdt: '2026-10-06', qddt: '2026-10-08', yc: '2026-10-09' }
   const pack = priced(1000, { ngay, tm: { han: '2026-10-09' } })
-  const moved = (moves: { ma: string; moi: string }[]) => Object.fromEntries(moves.map(({ ma, moi }) => [ma, moi]))
+  const moved = (moves: DateMove[]) => Object.fromEntries(moves.map(({ code, to }) => [code, to]))
   expect(moved(ngayCanDoi(pack))).toEqual({ ttdt: '2026-10-10', qddt: '2026-10-10', yc: '2026-10-10' })
   pack.da_ky = { '05-quyet-dinh-du-toan': { tep: [], luc: '', boi: '' }, '06-yeu-cau-mua-sam': true }
   expect(moved(tuDoiNgaySau(pack))).toEqual({ ttdt: '2026-10-10', yc: '2026-10-10' })
@@ -199,11 +199,11 @@ test('the estimate decides the procedure, at its exact limits', () => {
     [10_000_000_001, { hinh_thuc: 'chao_hang' }, 'rong_rai', 'loi'],
     [0, { hinh_thuc: 'chao_hang' }, 'nho_le', 'luuy'],
   ]
-  for (const [price, more, goiY, muc] of cases)
-    expect(quyTrinhGoi(priced(price, more)), `${price}`).toMatchObject({ goiY, muc })
+  for (const [price, more, suggested, level] of cases)
+    expect(quyTrinhGoi(priced(price, more)), `${price}`).toMatchObject({ suggested, level })
   const items = [line({ ten: 'Phân bón NPK', g: [600_000_000] })]
-  expect(quyTrinhGoi(priced(0, { hinh_thuc: 'chi_dinh', items })).loiNgan).toBe('có mặt hàng KHÔNG được chỉ định thầu')
-  expect(quyTrinhGoi(priced(215_430_000)).loiNgan).toBe(
+  expect(quyTrinhGoi(priced(0, { hinh_thuc: 'chi_dinh', items })).problem).toBe('có mặt hàng KHÔNG được chỉ định thầu')
+  expect(quyTrinhGoi(priced(215_430_000)).problem).toBe(
     'giá 215,4 triệu vượt hạn mức nhỏ lẻ 200 triệu — phải chỉ định thầu rút gọn',
   )
   const numbers = (more: Partial<ProcurementPackage>) => vanBanCuaGoi(priced(1, more)).length

@@ -55,10 +55,10 @@ export const dayFirst = (day: string | undefined) => tachNgay(day).ngay
 const NEED_QUOTATIONS = ['bb', 'ttdt', 'qddt']
 
 export interface DateMove {
-  ma: string
-  ten: string
-  cu: string
-  moi: string
+  code: string
+  name: string
+  from: string
+  to: string
 }
 
 /** Which days must move forward so that no document is older than the one before it. Changes nothing itself. */
@@ -70,13 +70,13 @@ export function ngayCanDoi(
   const moves: DateMove[] = []
   const afterQuotations = congNgay(tm?.han, 1)
   let before = ''
-  for (const [code, ten] of DATED_DOCUMENTS) {
+  for (const [code, name] of DATED_DOCUMENTS) {
     let day = ngay[code]
     if (!day || (codes && !codes.includes(code))) continue
     if (!fixed(code)) {
       const earliest = NEED_QUOTATIONS.includes(code) && afterQuotations > before ? afterQuotations : before
       if (day < earliest) {
-        moves.push({ ma: code, ten, cu: day, moi: earliest })
+        moves.push({ code, name, from: day, to: earliest })
         day = earliest
       }
     }
@@ -91,7 +91,7 @@ export function tuDoiNgaySau(pack: ProcurementPackage | null | undefined, kept?:
   const signed = signedDateCodes(pack)
   const stays = (code: string) => code === kept || signed.has(code) || isSettled(pack, `ngay.${code}`)
   const moves = ngayCanDoi(pack, stays, dateCodes(pack))
-  for (const { ma, moi } of moves) pack.ngay[ma] = moi
+  for (const { code, to } of moves) pack.ngay[code] = to
   return moves
 }
 

@@ -114,7 +114,7 @@ const everyDocument = [...TENDER_DOCUMENTS, ...APPOINTMENT_DOCUMENTS]
 /** Of each document: `hd_ngay` "05/10/2026", `hd_dd`, `hd_mm`, `hd_yyyy`, `hd_so`, and `hd_so_in` with room for a number. */
 export function datesAndNumbers({ ngay, so: numbers }: Pick<ProcurementPackage, 'ngay' | 'so'>) {
   const values: Record<string, string> = {}
-  for (const { ngay: code, so: number } of everyDocument) {
+  for (const { dayCode: code, numberCode: number } of everyDocument) {
     if (code) {
       const day = tachNgay(ngay?.[code])
       values[`${code}_ngay`] = day.ngay || BLANK_DAY
@@ -142,13 +142,13 @@ function goods(pack: ProcurementPackage) {
   const contract = tinhHopDong(pack.items ?? [], pack.vat_pct)
   const priced = hasContractPrices(pack)
   const price = priced ? contract.gia : 0
-  const { yc } = ycKyThuat(pack)
+  const { texts } = ycKyThuat(pack)
   const items = estimate.dong.map((line, at) => ({
     stt: String(at + 1),
     ten: trimmed(line.ten),
     dvt: trimmed(line.dvt),
     sl: asNumber(line.sl) ? dinhDangSo(line.sl) : '',
-    yc: yc[at] ?? '',
+    yc: texts[at] ?? '',
     ...Object.fromEntries([0, 1, 2].map((j) => [`g${j + 1}`, amount(line.g?.[j]) ?? ''])),
     gtb: amount(line.gtb) ?? '',
     ttdt: amount(line.ttdt) ?? '',
@@ -236,9 +236,9 @@ export function duLieuVanBan(pack: ProcurementPackage) {
     bbtt_gio_kt: orBlank(pack.bbtt.gio_kt),
     bao_gia: quoted.map((one, at) => ({
       stt: String(at + 1),
-      ten: tidyCompanyName(one.ten),
-      gia: one.gia === null ? '(chưa đủ các mục)' : dinhDangSo(one.gia),
-      ghi_chu: one.thapNhat ? 'Giá thấp nhất' : '',
+      ten: tidyCompanyName(one.name),
+      gia: one.price === null ? '(chưa đủ các mục)' : dinhDangSo(one.price),
+      ghi_chu: one.isLowest ? 'Giá thấp nhất' : '',
     })),
 
     ncc_ten: ncc_ten || undefined,

@@ -88,7 +88,7 @@ test('the set follows the form, the appendix and the advance', () => {
 })
 
 test('the acceptance names every dated paper of a direct appointment', () => {
-  const ngay = Object.fromEntries(APPOINTMENT_DOCUMENTS.map(({ ngay: code }) => [code ?? '', '2026-10-05']))
+  const ngay = Object.fromEntries(APPOINTMENT_DOCUMENTS.map(({ dayCode: code }) => [code ?? '', '2026-10-05']))
   const direct = goi({ hinh_thuc: 'chi_dinh', ngay, so: { hd: ' 12 ' }, pl: { co: true, tg: 30, lydo: '' } })
   const sentences = canCuNghiemThu(direct, duLieuVanBan(direct))
   expect(sentences).toHaveLength(7)
@@ -128,25 +128,25 @@ test('prices that are not known yet leave room to write: no contract is over 0 d
 test('the payment request: advance, its deduction, and the short path', () => {
   const items = [line({ sl: 1000, dg: 100_000 })]
   const { tamUng, thanhToan } = dongGiayThanhToan(goi({ items }))
-  expect([tamUng!.cong, thanhToan.dong.map(({ tien }) => tien), thanhToan.cong, thanhToan.chu]).toEqual([
+  expect([tamUng!.total, thanhToan.lines.map(({ amount }) => amount), thanhToan.total, thanhToan.inWords]).toEqual([
     50_000_000,
     [100_000_000, -50_000_000],
     50_000_000,
     'Năm mươi triệu đồng.',
   ])
   const short = dongGiayThanhToan(goi({ hinh_thuc: 'duoi_50', items: [line({ dg: 80 }), line()] }))
-  expect([short.tamUng, short.thanhToan.cong]).toEqual([null, 186])
+  expect([short.tamUng, short.thanhToan.total]).toEqual([null, 186])
 })
 
 test('requirements come from the best quotation that has them', () => {
   const items = [line({ kt: ['a', '', 'c'] }), line({ yc: 'own' }), line({ kt: ['', ' ', ''] })]
   const one = goi({ items, bao_gia: [{ ten: 'A' }, { ten: 'B' }, { ten: 'C' }] })
-  expect(luaChonNhaThau(one).map(({ gia, thapNhat }) => [gia, thapNhat])).toEqual([
+  expect(luaChonNhaThau(one).map(({ price, isLowest }) => [price, isLowest])).toEqual([
     [300, false],
     [270, true],
     [270, true],
   ])
-  expect(ycKyThuat(one)).toEqual({ j: 1, yc: ['c', 'own', ''], nguon: [2, null, null] })
+  expect(ycKyThuat(one)).toEqual({ bestColumn: 1, texts: ['c', 'own', ''], sourceColumns: [2, null, null] })
 })
 
 test('a download is out of date when its own data change, not by later documents', () => {

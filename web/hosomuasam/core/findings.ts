@@ -65,39 +65,39 @@ export function oCuaLoi({ nhom, noi }: Read): Target {
   const line = `items.${Math.max(0, Number(/Mục (\d+)/.exec(noi)?.[1] ?? 1) - 1)}`
   const ofDocument = (part: 'so' | 'ngay') => {
     const code = documentIn(noi)
-    return code ? { tab: 'vb', k: `${part}.${code}` } : { tab: 'vb' }
+    return code ? { tab: 'vb', path: `${part}.${code}` } : { tab: 'vb' }
   }
   switch (nhom) {
     case 'Hàng hoá': {
-      if (has('Chưa có mặt hàng')) return { tab: 'hang', nut: 'btnThemDong' }
+      if (has('Chưa có mặt hàng')) return { tab: 'hang', buttonId: 'btnThemDong' }
       const field = aboutVat(noi) ? 'vat' : has('đơn vị tính') ? 'dvt' : has('số lượng') ? 'sl' : 'ten'
-      return { tab: 'hang', k: `${line}.${field}` }
+      return { tab: 'hang', path: `${line}.${field}` }
     }
     case 'Báo giá':
-      return { tab: 'hang', k: `${line}.g.${Number(/^Báo giá (\d)/.exec(noi)?.[1] ?? 1) - 1}` }
+      return { tab: 'hang', path: `${line}.g.${Number(/^Báo giá (\d)/.exec(noi)?.[1] ?? 1) - 1}` }
     case 'Tiền':
-      return { tab: 'hang', k: `${line}.dg` }
+      return { tab: 'hang', path: `${line}.dg` }
     case 'Hình thức':
-      return { tab: 'chung', k: has(OUT_OF_PLAN) ? 'ps_lydo' : has(YEAR_PLAN) ? 'kh_ms.so' : 'hinh_thuc' }
+      return { tab: 'chung', path: has(OUT_OF_PLAN) ? 'ps_lydo' : has(YEAR_PLAN) ? 'kh_ms.so' : 'hinh_thuc' }
     case 'Chia nhỏ gói':
-      return { tab: 'chung', k: 'hinh_thuc' }
+      return { tab: 'chung', path: 'hinh_thuc' }
     case 'Thanh toán':
-      return { tab: 'hd', nut: 'chonNhanhTT' }
+      return { tab: 'hd', buttonId: 'chonNhanhTT' }
     case 'Hoá đơn':
-      return { tab: 'tt', k: 'hoa_don.so' }
+      return { tab: 'tt', path: 'hoa_don.so' }
     case 'Báo giá độc lập':
     case 'Chứng cứ':
-      return { tab: 'hang', k: `bao_gia.${Number(/[Bb]áo giá (\d)/.exec(noi)?.[1] ?? 1) - 1}.ten` }
+      return { tab: 'hang', path: `bao_gia.${Number(/[Bb]áo giá (\d)/.exec(noi)?.[1] ?? 1) - 1}.ten` }
     case 'Nhà thầu':
-      if (has('đối chiếu')) return { tab: 'hd', nut: 'btnDaDoiChieu' }
-      return { tab: 'hd', k: `ncc.${CONTRACTOR.find(([word]) => has(word))?.[1] ?? 'ten'}` }
+      if (has('đối chiếu')) return { tab: 'hd', buttonId: 'btnDaDoiChieu' }
+      return { tab: 'hd', path: `ncc.${CONTRACTOR.find(([word]) => has(word))?.[1] ?? 'ten'}` }
     case 'Số văn bản':
       return ofDocument('so')
     case 'Bản ký':
       return ofDocument('ngay')
     case 'Ngày':
-      if (has('Hạn nhận báo giá')) return { tab: 'vb', k: 'tm.han' }
-      return has('Hạn phản hồi') ? { tab: 'vb', k: 'yc_han' } : ofDocument('ngay')
+      if (has('Hạn nhận báo giá')) return { tab: 'vb', path: 'tm.han' }
+      return has('Hạn phản hồi') ? { tab: 'vb', path: 'yc_han' } : ofDocument('ngay')
     default:
       return { tab: 'chung' }
   }

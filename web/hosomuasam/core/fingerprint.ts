@@ -43,11 +43,11 @@ export function dauVanBan(pack: ProcurementPackage, paper: PackageDocument, set:
     textOf([
       Object.fromEntries([...fields, ['sd_ds', dsSuDung(pack)]]),
       taken(
-        before.map(({ ngay }) => ngay),
+        before.map(({ dayCode }) => dayCode),
         pack.ngay,
       ),
       taken(
-        before.map(({ so }) => so),
+        before.map(({ numberCode }) => numberCode),
         pack.so,
       ),
     ]),

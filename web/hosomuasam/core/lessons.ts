@@ -9,16 +9,16 @@ const cut = (text: unknown, length = 120) => String(text ?? '').slice(0, length)
 
 export const banGhiKinhNghiem = (
   { hinh_thuc }: Pick<ProcurementPackage, 'hinh_thuc'>,
-  { khuon, ngay, ten }: PackageDocument,
+  { template, dayCode, name }: PackageDocument,
   reading: SignedReading,
   differences: Difference[],
   goi_id: string,
   boi = '',
 ): LessonRecord => ({
   goi_id,
-  khuon,
-  ma: ngay ?? '',
-  ten_vb: ten,
+  khuon: template,
+  ma: dayCode ?? '',
+  ten_vb: name,
   hinh_thuc: hinh_thuc || 'nho_le',
   boi,
   ngay_ky: reading.ngay,

@@ -7,15 +7,15 @@ import { chiaDotHieuLuc, hasContractPrices, tinhDuToan, tinhHopDong } from './pr
 import { advanceAsSigned } from './signed-status'
 
 export interface PaymentPart {
-  tieuDe: string
-  dong: { dien_giai: string; tien: number }[]
-  cong: number
-  chu: string
+  title: string
+  lines: { wording: string; amount: number }[]
+  total: number
+  inWords: string
 }
 
-const part = (tieuDe: string, ...dong: PaymentPart['dong']): PaymentPart => {
-  const cong = dong.reduce((total, { tien }) => total + tien, 0)
-  return { tieuDe, dong, cong, chu: `${inWords(cong)}.` }
+const part = (title: string, ...lines: PaymentPart['lines']): PaymentPart => {
+  const total = lines.reduce((total, { amount }) => total + amount, 0)
+  return { title, lines, total, inWords: `${inWords(total)}.` }
 }
 
 /** What to write into the payment request. */
@@ -28,24 +28,24 @@ export function dongGiayThanhToan(pack: ProcurementPackage): { tamUng: PaymentPa
     const invoice = trimmed(number)
       ? ` theo hóa đơn số ${trimmed(number)}${dayFirst(ngay) && ` ngày ${dayFirst(ngay)}`}`
       : ' (có hóa đơn)'
-    const dien_giai = `Thanh toán tiền ${name}${invoice} — Giấy đề nghị ngày ${data.dn_ngay} đã được Ban Tổng Giám đốc duyệt`
-    const tien = hasContractPrices(pack) ? gia : tinhDuToan(pack.items ?? [], pack.vat_pct).tc
-    return { tamUng: null, thanhToan: part('Thanh toán (có hóa đơn)', { dien_giai, tien }) }
+    const wording = `Thanh toán tiền ${name}${invoice} — Giấy đề nghị ngày ${data.dn_ngay} đã được Ban Tổng Giám đốc duyệt`
+    const amount = hasContractPrices(pack) ? gia : tinhDuToan(pack.items ?? [], pack.vat_pct).tc
+    return { tamUng: null, thanhToan: part('Thanh toán (có hóa đơn)', { wording, amount }) }
   }
   const parts = chiaDotHieuLuc(gia, pack.hd)
   const advance = advanceAsSigned(parts, pack)
   const contract = `Hợp đồng số ${data.hd_so || '…'}/HĐ-CSDV ngày ${data.hd_dd} tháng ${data.hd_mm} năm ${data.hd_yyyy}`
-  const whole = { dien_giai: `Thanh toán tiền ${name} (có hóa đơn) theo ${contract}`, tien: gia }
+  const whole = { wording: `Thanh toán tiền ${name} (có hóa đơn) theo ${contract}`, amount: gia }
   const back = advance &&
     parts.length > 1 && {
-      dien_giai: `Hoàn ứng (Tạm ứng theo giấy đề nghị tạm ứng ngày ${data.tu_ngay})`,
-      tien: -advance.tien,
+      wording: `Hoàn ứng (Tạm ứng theo giấy đề nghị tạm ứng ngày ${data.tu_ngay})`,
+      amount: -advance.tien,
     }
   return {
     tamUng: advance
       ? part(`Tạm ứng đợt ${advance.so}`, {
-          dien_giai: `Thanh toán tiền tạm ứng đợt ${advance.so} theo ${contract} về Gói thầu: ${vietHoaDau(name)}`,
-          tien: advance.tien,
+          wording: `Thanh toán tiền tạm ứng đợt ${advance.so} theo ${contract} về Gói thầu: ${vietHoaDau(name)}`,
+          amount: advance.tien,
         })
       : null,
     thanhToan: part('Thanh toán (có hóa đơn)', whole, ...(back ? [back] : [])),

@@ -13,12 +13,12 @@ export function goiYHinhThuc(price: number, ceiling = PROCEDURE_CEILINGS.nho_le)
 }
 
 export interface ProcedureCheck {
-  ht: ProcedureForm
-  ten: string
-  goiY: ProcedureForm
-  gia: number
-  muc: 'ok' | 'chua_gia' | 'loi' | 'luuy'
-  loiNgan: string
+  chosen: ProcedureForm
+  name: string
+  suggested: ProcedureForm
+  price: number
+  level: 'ok' | 'chua_gia' | 'loi' | 'luuy'
+  problem: string
 }
 
 const millions = (amount: number) => `${dinhDangSo(lamTron(amount / 100_000) / 10)} triệu`
@@ -26,26 +26,26 @@ const millions = (amount: number) => `${dinhDangSo(lamTron(amount / 100_000) / 1
 export function quyTrinhGoi(
   pack: Pick<ProcurementPackage, 'hinh_thuc' | 'items' | 'vat_pct' | 'han_muc_nho_le'>,
 ): ProcedureCheck {
-  const ht = pack.hinh_thuc || 'nho_le'
+  const chosen = pack.hinh_thuc || 'nho_le'
   const price = tinhDuToan(pack.items ?? [], pack.vat_pct).tc
   const ceiling = asNumber(pack.han_muc_nho_le) || PROCEDURE_CEILINGS.nho_le
-  const goiY = goiYHinhThuc(price, ceiling)
-  const check = { ht, ten: PROCEDURE_NAMES[ht] ?? ht, goiY, gia: price }
-  const [muc, loiNgan] = judge()
-  const online = ht !== 'nho_le' && ht !== 'chi_dinh' && ht !== 'duoi_50'
-  if (online && muc !== 'loi') return { ...check, muc: 'luuy', loiNgan: 'làm qua mạng — app chưa có bộ mẫu riêng' }
-  return { ...check, muc, loiNgan }
+  const suggested = goiYHinhThuc(price, ceiling)
+  const check = { chosen, name: PROCEDURE_NAMES[chosen] ?? chosen, suggested, price }
+  const [level, problem] = judge()
+  const online = chosen !== 'nho_le' && chosen !== 'chi_dinh' && chosen !== 'duoi_50'
+  if (online && level !== 'loi') return { ...check, level: 'luuy', problem: 'làm qua mạng — app chưa có bộ mẫu riêng' }
+  return { ...check, level, problem }
 
-  function judge(): [ProcedureCheck['muc'], string] {
-    const instead = PROCEDURE_NAMES[goiY].toLocaleLowerCase('vi')
+  function judge(): [ProcedureCheck['level'], string] {
+    const instead = PROCEDURE_NAMES[suggested].toLocaleLowerCase('vi')
     if (!(price > 0)) return ['chua_gia', 'chưa có giá dự toán — kiểm lại hình thức khi có báo giá']
-    if (ht === 'duoi_50' && price >= PROCEDURE_CEILINGS.duyet_kq_nho_le)
+    if (chosen === 'duoi_50' && price >= PROCEDURE_CEILINGS.duyet_kq_nho_le)
       return ['loi', `giá ${millions(price)} từ 50 triệu trở lên — phải làm ${instead}`]
-    if (ht === 'nho_le' && price > ceiling)
+    if (chosen === 'nho_le' && price > ceiling)
       return ['loi', `giá ${millions(price)} vượt hạn mức nhỏ lẻ ${millions(ceiling)} — phải ${instead}`]
-    if (ht === 'chao_hang' && price > PROCEDURE_CEILINGS.chao_hang)
+    if (chosen === 'chao_hang' && price > PROCEDURE_CEILINGS.chao_hang)
       return ['loi', 'trên 10 tỷ — phải đấu thầu rộng rãi']
-    if (ht === 'chi_dinh') {
+    if (chosen === 'chi_dinh') {
       if (pack.items.some(({ ten }) => MUST_BE_TENDERED.test(String(ten ?? '').normalize('NFC'))))
         return ['loi', 'có mặt hàng KHÔNG được chỉ định thầu']
       if (price > PROCEDURE_CEILINGS.chi_dinh) return ['luuy', 'trên 500 triệu — phải giải trình']

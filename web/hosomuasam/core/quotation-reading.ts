@@ -32,7 +32,7 @@ export const isNamedLikeInvoice = (name: string) =>
 
 /** `tep`: indexes of the files that hold it. */
 export interface QuotationOfFiles extends ReadQuotation {
-  tep: number[]
+  files: number[]
 }
 
 export const tepNguon = ({ tep }: { tep?: unknown }) =>
@@ -47,13 +47,13 @@ export function tachBaoGia(answer: unknown): QuotationOfFiles[] {
   const all: unknown[] = Array.isArray(inside) ? inside : Array.isArray(answer) ? answer : [answer]
   return all
     .filter((one): one is Record<string, unknown> => !!one && typeof one === 'object')
-    .map((one) => ({ ...chuanHoaBaoGia(one), tep: tepNguon(one) }))
+    .map((one) => ({ ...chuanHoaBaoGia(one), files: tepNguon(one) }))
     .filter(({ items }) => items.length)
 }
 
 /** Its own files among all that were chosen; a single file of a batch holds everything that was read in it. */
-export const filesOfQuotation = ({ tep }: QuotationOfFiles, batch: number[]) =>
-  batch.length === 1 ? batch : tep.flatMap((at) => batch[at] ?? [])
+export const filesOfQuotation = ({ files }: QuotationOfFiles, batch: number[]) =>
+  batch.length === 1 ? batch : files.flatMap((at) => batch[at] ?? [])
 
 // ---- what is offered
 
@@ -63,20 +63,20 @@ export const AS_NEW_ITEM = -1
 
 /** How many of what. */
 export type Counted = Pick<GoodsLine, 'dvt' | 'sl'>
-/** An item of the package, or one that a read row proposes. `theo`: unit and quantity that it takes from a quotation. */
-export type RowTarget = ({ item: GoodsLine } | { bg: number; dong: number }) & { theo?: Counted }
-/** A read quotation with what the person chooses for it. `dich` and `vat` are of its rows. */
+/** An item of the package, or one that a read row proposes. `countedAs`: unit and quantity that it takes from a quotation. */
+export type RowTarget = ({ item: GoodsLine } | { quotation: number; row: number }) & { countedAs?: Counted }
+/** A read quotation with what the person chooses for it. `rowTargets` and `rates` are of its rows. */
 export interface QuotationChoice {
-  bg: QuotationOfFiles
+  quotation: QuotationOfFiles
   /** "0" to "2", "nt", or `NO_COLUMN`. */
-  cot: string
-  dich: number[]
-  vat: string[]
+  column: string
+  rowTargets: number[]
+  rates: string[]
 }
 
 /** The goods that a target stands for, as they are before anything is taken over. */
 export const goodsOfTarget = (target: RowTarget, quotations: ReadQuotation[]) =>
-  'item' in target ? target.item : quotations[target.bg]!.items[target.dong]!
+  'item' in target ? target.item : quotations[target.quotation]!.items[target.row]!
 
 const unitOf = ({ dvt }: Counted) => boDau(dvt.normalize('NFKC')) // m² is m2, and no m
 /** The price of a metre is none of the whole lot. */
@@ -104,20 +104,20 @@ function columnsFor(pack: ProcurementPackage, quotations: ReadQuotation[], wante
 export function deXuat(pack: ProcurementPackage, quotations: QuotationOfFiles[], wanted = 'gop') {
   const targets: RowTarget[] = (pack.items ?? []).map((item) => ({ item }))
   const columns = columnsFor(pack, quotations, wanted)
-  const choices = quotations.map((bg, at): QuotationChoice => {
+  const choices = quotations.map((quotation, at): QuotationChoice => {
     const matched = ghepDong(
       targets.map((target) => goodsOfTarget(target, quotations)),
-      bg.items,
+      quotation.items,
     )
-    const placeOf = (target: number, dong: number) => {
-      if (isDiscount(bg.items[dong]!)) return SKIP_ROW
-      return target < 0 ? targets.push({ bg: at, dong }) - 1 : target
+    const placeOf = (target: number, row: number) => {
+      if (isDiscount(quotation.items[row]!)) return SKIP_ROW
+      return target < 0 ? targets.push({ quotation: at, row }) - 1 : target
     }
     return {
-      bg,
-      cot: columns[at]!,
-      dich: matched.map(placeOf),
-      vat: kiemBaoGia(bg).vat.map((rate) => (rate === null ? '' : String(rate).replace('.', ','))),
+      quotation,
+      column: columns[at]!,
+      rowTargets: matched.map(placeOf),
+      rates: kiemBaoGia(quotation).vat.map((rate) => (rate === null ? '' : String(rate).replace('.', ','))),
     }
   })
   return { targets, choices }
@@ -127,21 +127,21 @@ export function deXuat(pack: ProcurementPackage, quotations: QuotationOfFiles[],
 
 export interface Accepted {
   /** Prices that were written, items that came new. */
-  o: number
-  them: number
+  pricesWritten: number
+  itemsAdded: number
   /** Items that kept another VAT rate; prices with VAT inside and no rate to take it out. */
-  khacVat: number
-  thieuVat: number
+  otherVat: number
+  missingVat: number
   /** Numbers of quotations whose column was taken already, and of those without prices in dong. */
-  trungCot: number[]
-  ngoaiTe: number[]
+  columnTaken: number[]
+  inForeignCurrency: number[]
   /** Whose prices now stand as those of the package's contractor, who is another one. */
-  nguoiKhac: string
+  otherSeller: string
   /** Files of the firms whose columns another one has taken. */
-  tepCu: string[]
+  formerFiles: string[]
   /** Columns of each file, by its index. */
-  cotCuaTep: Map<number, string[]>
-  cot: string[]
+  columnsOfFile: Map<number, string[]>
+  columns: string[]
 }
 
 const blankItem = ({ ten, dvt, sl }: Pick<GoodsLine, 'ten' | 'dvt' | 'sl'>, vat: number | ''): GoodsLine => ({
@@ -159,91 +159,91 @@ const isBlank = (value: unknown) => value === '' || value == null
 /** Writes the accepted quotations into the package; whoever calls it saves. */
 export function applyQuotations(pack: ProcurementPackage, targets: RowTarget[], choices: QuotationChoice[]): Accepted {
   const done: Accepted = {
-    o: 0,
-    them: 0,
-    khacVat: 0,
-    thieuVat: 0,
-    trungCot: [],
-    ngoaiTe: [],
-    nguoiKhac: '',
-    tepCu: [],
-    cotCuaTep: new Map(),
-    cot: [],
+    pricesWritten: 0,
+    itemsAdded: 0,
+    otherVat: 0,
+    missingVat: 0,
+    columnTaken: [],
+    inForeignCurrency: [],
+    otherSeller: '',
+    formerFiles: [],
+    columnsOfFile: new Map(),
+    columns: [],
   }
   const made = new Map<number, GoodsLine>()
   const add = (item: GoodsLine) => {
     pack.items.push(item)
-    done.them++
+    done.itemsAdded++
     return item
   }
   pack.items ??= []
 
-  for (const [at, { bg, cot, dich, vat: rates }] of choices.entries()) {
+  for (const [at, { quotation, column: cot, rowTargets, rates }] of choices.entries()) {
     if (cot === NO_COLUMN) continue
-    if (done.cot.includes(cot)) {
-      done.trungCot.push(at + 1)
+    if (done.columns.includes(cot)) {
+      done.columnTaken.push(at + 1)
       continue
     }
-    done.cot.push(cot)
-    if (bg.ngoaiTe) done.ngoaiTe.push(at + 1)
+    done.columns.push(cot)
+    if (quotation.ngoaiTe) done.inForeignCurrency.push(at + 1)
     // Its prices were converted by hand when it was read before.
     const known = cot === 'nt' ? pack.ncc.ten : pack.bao_gia?.[Number(cot)]?.ten
-    const isConverted = !!bg.ngoaiTe && boDau(known) === boDau(bg.donVi)
-    const isOther = !isSameFirmName(known ?? '', bg.donVi)
+    const isConverted = !!quotation.ngoaiTe && boDau(known) === boDau(quotation.donVi)
+    const isOther = !isSameFirmName(known ?? '', quotation.donVi)
     if (isOther && cot !== 'nt') {
       clearColumn(pack, Number(cot))
       if (known?.trim())
-        done.tepCu.push(...(pack.tep_bg ?? []).filter((one) => one.cot.includes(cot)).map(({ ten }) => ten))
+        done.formerFiles.push(...(pack.tep_bg ?? []).filter((one) => one.cot.includes(cot)).map(({ ten }) => ten))
     } else if (isOther) {
-      done.nguoiKhac = bg.donVi
+      done.otherSeller = quotation.donVi
       pack.ncc_can_kiem = detailsToCheck(pack.ncc)
     }
-    for (const file of bg.tep) done.cotCuaTep.set(file, [...(done.cotCuaTep.get(file) ?? []), cot])
+    for (const file of quotation.files) done.columnsOfFile.set(file, [...(done.columnsOfFile.get(file) ?? []), cot])
 
     const itemFor = (line: number, vat: number | '') => {
-      const target = targets[dich[line]!]
-      if (!target) return add(blankItem(bg.items[line]!, vat))
+      const target = targets[rowTargets[line]!]
+      if (!target) return add(blankItem(quotation.items[line]!, vat))
       if ('item' in target) return target.item
-      const known = made.get(dich[line]!)
+      const known = made.get(rowTargets[line]!)
       if (known) return known
-      const isOwn = target.bg === at && target.dong === line
-      const item = add(blankItem(choices[target.bg]!.bg.items[target.dong]!, isOwn ? vat : ''))
-      made.set(dich[line]!, item)
+      const isOwn = target.quotation === at && target.row === line
+      const item = add(blankItem(choices[target.quotation]!.quotation.items[target.row]!, isOwn ? vat : ''))
+      made.set(rowTargets[line]!, item)
       return item
     }
 
     let offered = 0
-    for (const [line, row] of bg.items.entries()) {
+    for (const [line, row] of quotation.items.entries()) {
       if (isDiscount(row)) offered += lamTron(row.dg * row.sl)
-      if (dich[line] === SKIP_ROW) continue
+      if (rowTargets[line] === SKIP_ROW) continue
       const typed = rates[line]!.replace('%', '').trim()
       const vat = typed && asNumber(typed)
       if (row.dgGom !== null && vat === '') {
-        done.thieuVat++
+        done.missingVat++
         continue
       }
       const printed = row.dgGom === null ? row.dg : lamTron(row.dgGom / (1 + Number(vat) / 100))
-      const price = bg.ngoaiTe ? 0 : Math.max(0, printed)
+      const price = quotation.ngoaiTe ? 0 : Math.max(0, printed)
       offered += row.sl ? lamTron(price * row.sl) : row.tt
-      const item = Object.assign(itemFor(line, vat), targets[dich[line]!]?.theo)
+      const item = Object.assign(itemFor(line, vat), targets[rowTargets[line]!]?.countedAs)
       if (vat !== '') {
         if (isBlank(item.vat)) item.vat = vat
-        else if (asNumber(item.vat) !== vat) done.khacVat++
+        else if (asNumber(item.vat) !== vat) done.otherVat++
       }
       // A price that could not be read leaves the cell empty: the one before it was another quotation's.
       const written = (before: GoodsLine['dg'] = '') => price || (isConverted ? before : '')
       if (cot === 'nt') item.dg = written(item.dg)
       else {
         const column = Number(cot)
-        if (price && isCopiedPrice(pack, item, column) && isSameFirmName(pack.ncc.ten, bg.donVi)) item.dg = price
+        if (price && isCopiedPrice(pack, item, column) && isSameFirmName(pack.ncc.ten, quotation.donVi)) item.dg = price
         item.g = [0, 1, 2].map((one) => (one === column ? written(item.g?.[one]) : (item.g?.[one] ?? '')))
         if (row.kt) item.kt = [0, 1, 2].map((one) => (one === column ? row.kt : (item.kt?.[one] ?? '')))
       }
-      if (price) done.o++
+      if (price) done.pricesWritten++
     }
-    const isWhole = bg.items.every((row, line) => dich[line] !== SKIP_ROW && !isDiscount(row))
-    const printed = isWhole && !bg.gomVat && bg.tienHang
-    takeSupplier(pack, cot, bg, bg.ngoaiTe ? 0 : printed || offered)
+    const isWhole = quotation.items.every((row, line) => rowTargets[line] !== SKIP_ROW && !isDiscount(row))
+    const printed = isWhole && !quotation.gomVat && quotation.tienHang
+    takeSupplier(pack, cot, quotation, quotation.ngoaiTe ? 0 : printed || offered)
   }
   return done
 }

@@ -55,7 +55,12 @@ test('three quotations as PDF files give a package its goods, prices, rates and 
 
   const pack = goiMoi(undefined, 'u', '2026-10-01')
   const { targets, choices } = deXuat(pack, read)
-  expect(applyQuotations(pack, targets, choices)).toMatchObject({ o: 6, them: 2, khacVat: 0, cot: ['0', '1', '2'] })
+  expect(applyQuotations(pack, targets, choices)).toMatchObject({
+    pricesWritten: 6,
+    itemsAdded: 2,
+    otherVat: 0,
+    columns: ['0', '1', '2'],
+  })
   expect(pack.items).toMatchObject([
     { ten: 'Máy in laser khổ A4, in hai mặt', dvt: 'cái', sl: 4, vat: 8, g: [5_000_000, 5_200_000, 5_100_000] },
     { ten: 'Công lắp đặt', vat: 10, g: [500_000, 500_000, 500_000] },
@@ -67,7 +72,7 @@ test('three quotations as PDF files give a package its goods, prices, rates and 
     { ten: 'CÔNG TY TNHH CƯỜNG' },
   ])
   // Read once more, each goes to its own column.
-  expect(deXuat(pack, [...read].reverse()).choices.map(({ cot }) => cot)).toEqual(['2', '1', '0'])
+  expect(deXuat(pack, [...read].reverse()).choices.map(({ column }) => column)).toEqual(['2', '1', '0'])
 })
 
 test('a price in dollars is none in dong', () => {
@@ -76,7 +81,7 @@ test('a price in dollars is none in dong', () => {
   expect(read.map((one) => kiemBaoGia(one).canhBao.join())).toEqual([expect.stringContaining('USD'), ''])
   const pack = goiMoi(undefined, 'u', '2026-10-01')
   const { targets, choices } = deXuat(pack, read)
-  expect(applyQuotations(pack, targets, choices)).toMatchObject({ o: 1, ngoaiTe: [1] })
+  expect(applyQuotations(pack, targets, choices)).toMatchObject({ pricesWritten: 1, inForeignCurrency: [1] })
   expect(pack.items).toMatchObject([{ ten: 'Máy photocopy', g: ['', 2450, ''] }])
   expect(pack.bao_gia[0]!.ten).toBe('Hưng Vạn')
   pack.items[0]!.g[0] = 62_000_000 // converted by hand
@@ -117,7 +122,7 @@ test('a price per metre is none of the whole lot', () => {
   const ofSums = () => kiemTra(pack, { id: 'a', packageIndex: [], now: '2026-10-01' }).filter(({ noi }) => noi.includes('cộng theo dòng hàng')) // prettier-ignore
   applyQuotations(pack, targets, choices)
   expect(ofSums()).toMatchObject([{ muc: 'loi', noi: expect.stringContaining('1.000.000 đ, báo giá ghi 60.000.000 đ') }]) // prettier-ignore
-  targets[0]!.theo = { dvt: 'm²', sl: 60 }
+  targets[0]!.countedAs = { dvt: 'm²', sl: 60 }
   applyQuotations(pack, targets, choices)
   expect([pack.items[0], ofSums()]).toMatchObject([{ dvt: 'm²', sl: 60, g: [1_000_000, '', ''] }, []])
   // Another firm's price of the whole, divided by hand.
@@ -182,17 +187,23 @@ test('prices are taken without tax; rates that a package has are kept, and one c
   pack.items = [{ ten: 'Máy in', dvt: 'cái', sl: 1, g: ['', '', ''], dg: '', vat: 10 }]
   const quotation = (don_gia: number | null, vat_pct: number | null) =>
     tachBaoGia({ don_vi: 'Công ty An', gia_gom_vat: true, items: [{ ten: 'Máy in', sl: 1, don_gia, vat_pct }] })[0]!
-  const take = (cot: string, ...read: ReturnType<typeof quotation>[]) => {
+  const take = (column: string, ...read: ReturnType<typeof quotation>[]) => {
     const { targets, choices } = deXuat(pack, read)
-    return applyQuotations(pack, targets, choices.map((one) => ({ ...one, cot }))) // prettier-ignore
+    return applyQuotations(pack, targets, choices.map((one) => ({ ...one, column }))) // prettier-ignore
   }
-  expect(take('0', quotation(1_080_000, 8), quotation(5, 8))).toMatchObject({ o: 1, khacVat: 1, trungCot: [2] })
-  expect(take('1', quotation(1_080_000, null))).toMatchObject({ o: 0, thieuVat: 1 })
-  expect(take('nt', quotation(1_080_000, 8)).o).toBe(1)
+  expect(take('0', quotation(1_080_000, 8), quotation(5, 8))).toMatchObject({
+    pricesWritten: 1,
+    otherVat: 1,
+    columnTaken: [2],
+  })
+  expect(take('1', quotation(1_080_000, null))).toMatchObject({ pricesWritten: 0, missingVat: 1 })
+  expect(take('nt', quotation(1_080_000, 8)).pricesWritten).toBe(1)
   expect(pack.items).toMatchObject([{ g: [1_000_000, '', ''], dg: 1_000_000, vat: 10 }])
   expect(pack.ncc).toMatchObject({ ten: 'CÔNG TY AN', ten_thuong: 'Công ty An' })
   pack.ncc.tk = '123'
-  expect(take('nt', { ...quotation(1_080_000, 8), donVi: 'Công ty Bình' })).toMatchObject({ nguoiKhac: 'Công ty Bình' })
+  expect(take('nt', { ...quotation(1_080_000, 8), donVi: 'Công ty Bình' })).toMatchObject({
+    otherSeller: 'Công ty Bình',
+  })
   expect(pack.ncc_can_kiem, 'another firm’s prices beside this account').toEqual(['tk'])
   take('0', quotation(null, 8))
   expect(pack.items[0]!.g[0]).toBe('')
@@ -202,7 +213,7 @@ test('prices are taken without tax; rates that a package has are kept, and one c
       { ten: 'Chiết khấu', sl: 1, don_gia: -50_000, vat_pct: 8 },
     ],
   })
-  expect(take('2', discounted!), 'a discount is no goods').toMatchObject({ o: 1, them: 0 })
+  expect(take('2', discounted!), 'a discount is no goods').toMatchObject({ pricesWritten: 1, itemsAdded: 0 })
   expect(kiemBaoGia(discounted!).canhBao[0]).toContain('khoản giảm 50.000 đ')
 })
 

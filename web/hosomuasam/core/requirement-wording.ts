@@ -36,13 +36,13 @@ export function chuanHoaYcKt(raw: unknown, n: number): string[] {
 export function kiemYcKyThuat(g: ProcurementPackage): Finding[] {
   const items = (g.items ?? []).filter(({ ten }) => ten.trim())
   if (g.hinh_thuc === 'duoi_50' || !items.length) return []
-  const { j, yc } = ycKyThuat({ ...g, items })
-  const missing = yc.flatMap((text, at) => (text ? [] : at + 1))
+  const { bestColumn, texts } = ycKyThuat({ ...g, items })
+  const missing = texts.flatMap((text, at) => (text ? [] : at + 1))
   if (!missing.length) return []
   const place = missing.length === items.length ? 'mọi dòng hàng' : `dòng ${missing.join(', ')}`
   const what = `Thư mời báo giá: cột “Yêu cầu kỹ thuật” đang trống ở ${place}`
   const noi =
-    j === null
+    bestColumn === null
       ? `${what} — gõ vào ô dưới tên hàng, hoặc đọc đủ báo giá để app lấy thông số theo báo giá thấp nhất.`
       : `${what} — không báo giá nào có thông số cho các dòng này (báo giá đọc trước 12/10/2026 chưa lấy thông số). ` +
         'Bấm 🤖 Đọc báo giá lại rồi Áp dụng, hoặc gõ vào ô dưới tên hàng.'

@@ -5,51 +5,53 @@ import { tinhHopDong } from './prices'
 
 export interface RankedQuotation {
   /** Column of the quotation, from 0. */
-  j: number
-  ten: string
+  column: number
+  name: string
   /** It prices every line. */
-  du: boolean
+  isComplete: boolean
   /** Goods and VAT; null while lines are missing. */
-  gia: number | null
+  price: number | null
   /** The lowest of at least two. */
-  thapNhat: boolean
+  isLowest: boolean
 }
 
 type Quoted = Pick<ProcurementPackage, 'items' | 'bao_gia' | 'vat_pct'>
 
 export function luaChonNhaThau({ items, bao_gia, vat_pct }: Quoted): RankedQuotation[] {
-  const all = bao_gia.flatMap((head, j) => {
-    const ten = (head?.ten ?? '').trim()
-    if (!ten) return []
-    const du = items.length > 0 && items.every(({ g }) => asNumber(g?.[j]) > 0)
+  const all = bao_gia.flatMap((head, column) => {
+    const name = (head?.ten ?? '').trim()
+    if (!name) return []
+    const isComplete = items.length > 0 && items.every(({ g }) => asNumber(g?.[column]) > 0)
     const priced = () =>
       tinhHopDong(
-        items.map((line) => ({ ...line, dg: line.g[j]! })),
+        items.map((line) => ({ ...line, dg: line.g[column]! })),
         vat_pct,
       ).gia
-    return [{ j, ten, du, gia: du ? priced() : null, thapNhat: false }]
+    return [{ column, name, isComplete, price: isComplete ? priced() : null, isLowest: false }]
   })
-  const values = all.flatMap(({ gia }) => gia ?? [])
+  const values = all.flatMap(({ price }) => price ?? [])
   const lowest = Math.min(...values)
-  return all.map((one) => ({ ...one, thapNhat: values.length > 1 && one.gia === lowest }))
+  return all.map((one) => ({ ...one, isLowest: values.length > 1 && one.price === lowest }))
 }
 
 /** The first lowest one, else the only complete one. */
 function baoGiaTot(ranked: RankedQuotation[]): number | null {
-  const complete = ranked.filter(({ du }) => du)
-  return ranked.find(({ thapNhat }) => thapNhat)?.j ?? (complete.length === 1 ? complete[0]!.j : null)
+  const complete = ranked.filter(({ isComplete }) => isComplete)
+  return ranked.find(({ isLowest }) => isLowest)?.column ?? (complete.length === 1 ? complete[0]!.column : null)
 }
 
-/** What is required of each line: as typed, else as the best quotation that describes it. `nguon` names that one. */
+/** What is required of each line: as typed, else as the best quotation that describes it. `sourceColumns`: where that one stands. */
 export function ycKyThuat(pack: Quoted) {
   const ranked = luaChonNhaThau(pack)
-  const j = baoGiaTot(ranked)
-  const byPrice = ranked.filter(({ gia }) => gia !== null).sort((a, b) => a.gia! - b.gia!)
-  const order = [...new Set([...(j === null ? [] : [j]), ...byPrice.map((one) => one.j), 0, 1, 2])]
+  const bestColumn = baoGiaTot(ranked)
+  const byPrice = ranked.filter(({ price }) => price !== null).sort((a, b) => a.price! - b.price!)
+  const order = [
+    ...new Set([...(bestColumn === null ? [] : [bestColumn]), ...byPrice.map((one) => one.column), 0, 1, 2]),
+  ]
   const found = (pack.items ?? []).map(({ yc, kt }) => {
-    if (yc?.trim()) return { yc, nguon: null }
+    if (yc?.trim()) return { text: yc, source: null }
     const source = order.find((at) => kt?.[at]?.trim()) ?? null
-    return { yc: source === null ? '' : kt![source]!.trim(), nguon: source }
+    return { text: source === null ? '' : kt![source]!.trim(), source }
   })
-  return { j, yc: found.map(({ yc }) => yc), nguon: found.map(({ nguon }) => nguon) }
+  return { bestColumn, texts: found.map(({ text }) => text), sourceColumns: found.map(({ source }) => source) }
 }

@@ -17,11 +17,11 @@ export function thongTinDaKy(pack: ProcurementPackage, paper: PackageDocument, a
     .slice(0, MAX_LINES)
     .map(({ ten, sl, dvt }, at) => `${at + 1}. ${ten} — ${dinhDangSo(sl)} ${dvt}`)
   const kind =
-    paper.ngay === 'dn'
+    paper.dayCode === 'dn'
       ? '\nLƯU Ý LOẠI: ở hồ sơ cũ các phòng chưa thống nhất tên — TỜ TRÌNH / PHIẾU ĐỀ XUẤT / GIẤY ĐỀ NGHỊ xin chủ trương thực hiện đều là ĐÚNG loại này (khop_loai = true; "loai" vẫn chép đúng chữ in trên bản ký).'
       : ''
   return [
-    `Văn bản người dùng tải lên: "${paper.ten}" (mã ${paper.ma}) của gói thầu "${pack.ten_goi}".${kind}`,
+    `Văn bản người dùng tải lên: "${paper.name}" (mã ${paper.number}) của gói thầu "${pack.ten_goi}".${kind}`,
     `Dữ liệu app (CHỈ để nhận diện — không chép sang kết quả): nhà thầu ${ncc_ten_thuong || ncc_ten || '(chưa chọn)'}; giá dự toán ${dt_tc} đ; giá hợp đồng ${hd_gia} đ.`,
     'Danh mục hàng:',
     ...(goods.length ? goods : ['(chưa có)']),

@@ -31,10 +31,10 @@ export function nguoiPhaiKy(
 ): string[] {
   const values = data as unknown as Record<string, unknown>
   const keys =
-    paper.ngay === 'ttdt'
+    paper.dayCode === 'ttdt'
       ? ['hdkt1_ten', 'hdkt2_ten', 'hdkt3_ten', 'hdkt4_ten', 'tgd']
-      : (REQUIRED_SIGNATURES[paper.ngay ?? ''] ?? [])
-  const rows: SignatureRow[] = paper.ngay === 'bbtt' ? data.ky_tt : paper.ngay === 'nt' ? data.ky_hang : []
+      : (REQUIRED_SIGNATURES[paper.dayCode ?? ''] ?? [])
+  const rows: SignatureRow[] = paper.dayCode === 'bbtt' ? data.ky_tt : paper.dayCode === 'nt' ? data.ky_hang : []
   const names = [
     ...keys.map((key) => values[key]),
     ...rows.flatMap((row) => [row.c1_ten, row.c2_ten, row.c3_ten, row.c4_ten]),
@@ -53,8 +53,8 @@ export interface SignedStatus {
 }
 
 /** Departments had other names for the request letter. */
-export const khopLoaiVb = ({ ngay }: PackageDocument, { khop_loai, loai }: SignedReading) =>
-  khop_loai || (ngay === 'dn' && /to trinh|de xuat|de nghi|chu truong/.test(boDau(loai)))
+export const khopLoaiVb = ({ dayCode }: PackageDocument, { khop_loai, loai }: SignedReading) =>
+  khop_loai || (dayCode === 'dn' && /to trinh|de xuat|de nghi|chu truong/.test(boDau(loai)))
 
 /** The approval on the e-office that takes the place of the leadership's signature on the request letter; '' for none. */
 function duyetEoffice(pack: ProcurementPackage, copy: SignedCopy | null): string {
@@ -67,11 +67,11 @@ function duyetEoffice(pack: ProcurementPackage, copy: SignedCopy | null): string
       : `Duyệt trên eOffice — ${who} xác nhận ${showDay(luc)}`
   }
   for (const paper of vanBanCuaGoi(pack)) {
-    if (paper.ngay !== 'tm' && paper.ngay !== 'yc') continue
-    const reading = signedCopyOf(pack, paper.khuon)?.ai
+    if (paper.dayCode !== 'tm' && paper.dayCode !== 'yc') continue
+    const reading = signedCopyOf(pack, paper.template)?.ai
     if (!reading || !khopLoaiVb(paper, wholeReading(reading))) continue
     const signer = reading.nguoi_ky?.find(({ chuc_danh }) => boDau(chuc_danh).includes('giam doc'))
-    if (signer) return `Duyệt trên eOffice — căn cứ: “${paper.ten}” do ${signer.chuc_danh} ${signer.ten} ký`
+    if (signer) return `Duyệt trên eOffice — căn cứ: “${paper.name}” do ${signer.chuc_danh} ${signer.ten} ký`
   }
   return ''
 }
@@ -83,10 +83,10 @@ function banSauDaDoi(
   differences: Difference[],
 ): PackageDocument | null {
   const set = vanBanCuaGoi(pack)
-  const later = set.slice(set.findIndex(({ khuon }) => khuon === paper.khuon) + 1).reverse()
+  const later = set.slice(set.findIndex(({ template }) => template === paper.template) + 1).reverse()
   return (
-    later.find(({ khuon }) => {
-      const applied = signedCopyOf(pack, khuon)?.ap_dung
+    later.find(({ template }) => {
+      const applied = signedCopyOf(pack, template)?.ap_dung
       if (!applied?.ds?.length || applied.hoan_tac) return false
       return differences.every(({ path }) => {
         const sought = path?.replace(/[+-]$/, '')
@@ -118,7 +118,7 @@ export const isProposed = (pack: ProcurementPackage, paper: PackageDocument, dif
   difference.path !== 'items-' &&
   !isOddDay(difference) &&
   !banSauDaDoi(pack, paper, [difference]) &&
-  !isOfOtherPackage(pack, wholeReading(signedCopyOf(pack, paper.khuon)?.ai ?? {}))
+  !isOfOtherPackage(pack, wholeReading(signedCopyOf(pack, paper.template)?.ai ?? {}))
 
 const LEADERSHIP = 'lãnh đạo duyệt (TGĐ / Phó TGĐ) — hoặc xác nhận đã duyệt trên eOffice'
 
@@ -136,17 +136,17 @@ export function trangThaiBanKy(
   paper: PackageDocument,
   printed = () => duLieuVanBan(pack),
 ): SignedStatus {
-  const copy = signedCopyOf(pack, paper.khuon)
+  const copy = signedCopyOf(pack, paper.template)
   if (!copy) return { ma: 'chua', nhan: 'Chưa tải bản đã ký' }
   if (!copy.ai) return { ma: 'cho_doc', nhan: 'Chờ AI đọc bản ký' }
   const reading = wholeReading(copy.ai)
-  if (!khopLoaiVb(paper, reading)) return { ma: 'sai_loai', nhan: `Bản tải lên không phải “${paper.ten}”` }
+  if (!khopLoaiVb(paper, reading)) return { ma: 'sai_loai', nhan: `Bản tải lên không phải “${paper.name}”` }
   if (!reading.co_chu_ky) return { ma: 'thieu_ky', nhan: 'Không thấy chữ ký trên bản tải lên', thieu: [] }
 
   const data = printed()
   let approval = ''
   let missing: string[]
-  if (paper.ngay === 'dn' && !reading.khop_loai) {
+  if (paper.dayCode === 'dn' && !reading.khop_loai) {
     const hasSigned = reading.nguoi_ky.some(({ ten }) => cungNguoi(ten, data.pb_tp))
     missing = data.pb_tp && !hasSigned ? [data.pb_tp] : []
     if (!reading.nguoi_ky.some(({ chuc_danh }) => /giam doc|duyet/.test(boDau(chuc_danh)))) {
@@ -156,7 +156,7 @@ export function trangThaiBanKy(
   } else {
     const wasComplete = !!copy.phai_ky?.length && !missingSignatures(reading, copy.phai_ky).length
     missing = wasComplete ? [] : missingSignatures(reading, nguoiPhaiKy(pack, paper, data))
-    if (paper.ngay === 'dn' && missing.includes(data.tgd)) {
+    if (paper.dayCode === 'dn' && missing.includes(data.tgd)) {
       approval = duyetEoffice(pack, copy)
       if (approval) missing = missing.filter((name) => name !== data.tgd)
     }
@@ -173,7 +173,7 @@ export function trangThaiBanKy(
       )
     : null
   if (khac && !later) return { ma: 'lech', nhan: `${khac} điểm khác bản ký — bấm 🔍 áp dụng theo bản ký` }
-  const notes = [approval, later && `Số liệu sau đó đã điều chỉnh theo bản ký “${later.ten}”`]
+  const notes = [approval, later && `Số liệu sau đó đã điều chỉnh theo bản ký “${later.name}”`]
   return {
     ma: 'hop_le',
     nhan: 'Đã ký hợp lệ',
@@ -187,8 +187,8 @@ const PAYEE = ['ncc.ten', 'ncc.tk', 'ncc.nh']
 
 /** A signed document of the kind that it should be, as it was read. */
 function readSigned(pack: ProcurementPackage, code: string) {
-  const paper = vanBanCuaGoi(pack).find(({ ngay }) => ngay === code)
-  const copy = paper && signedCopyOf(pack, paper.khuon)
+  const paper = vanBanCuaGoi(pack).find(({ dayCode }) => dayCode === code)
+  const copy = paper && signedCopyOf(pack, paper.template)
   const reading = copy?.ai && wholeReading(copy.ai)
   return reading && khopLoaiVb(paper!, reading) ? { paper: paper!, reading } : undefined
 }
@@ -264,17 +264,17 @@ export function checkSignedResult(pack: ProcurementPackage): Finding[] {
 /** Under another procedure its papers are drawn up anew: they would bear the numbers of those that are signed already. */
 export function checkSignedNumbers(pack: ProcurementPackage): Finding[] {
   const own = vanBanCuaGoi(pack)
-  const former = everyDocument(pack).filter(({ khuon }) => !own.some((paper) => paper.khuon === khuon))
-  return own.flatMap(({ khuon, ten, so: code, ngay }): Finding[] => {
-    const number = code && !signedCopyOf(pack, khuon) && bareNumber(pack.so[code])
-    if (!number || !pack.ngay[ngay!]) return []
+  const former = everyDocument(pack).filter(({ template }) => !own.some((paper) => paper.template === template))
+  return own.flatMap(({ template, name, numberCode: code, dayCode }): Finding[] => {
+    const number = code && !signedCopyOf(pack, template) && bareNumber(pack.so[code])
+    if (!number || !pack.ngay[dayCode!]) return []
     const taken = former.find((paper) => {
-      const reading = paper.so === code && signedCopyOf(pack, paper.khuon)?.ai
+      const reading = paper.numberCode === code && signedCopyOf(pack, paper.template)?.ai
       if (!reading || bareNumber(reading.so) !== number) return false
-      return !reading.ngay || reading.ngay.slice(0, 4) === pack.ngay[ngay!]!.slice(0, 4)
+      return !reading.ngay || reading.ngay.slice(0, 4) === pack.ngay[dayCode!]!.slice(0, 4)
     })
     if (!taken) return []
-    const noi = `${ten} trùng số ${number} với “${taken.ten}” đã ký theo hình thức trước — ghi số và ngày mới.`
+    const noi = `${name} trùng số ${number} với “${taken.name}” đã ký theo hình thức trước — ghi số và ngày mới.`
     return [{ muc: 'loi', nhom: 'Số văn bản', noi }]
   })
 }
@@ -285,10 +285,10 @@ export function kiemHanBanKy(pack: ProcurementPackage): Finding[] {
   const add = (muc: Finding['muc'], nhom: string, noi: string) => findings.push({ muc, nhom, noi })
   const again = 'bấm 🔍 ở cột Bản ký (thẻ Văn bản) → “🔄 Cho AI đọc lại”'
   for (const paper of vanBanCuaGoi(pack)) {
-    const reading = signedCopyOf(pack, paper.khuon)?.ai
+    const reading = signedCopyOf(pack, paper.template)?.ai
     if (!reading) continue
-    if (paper.ngay === 'tm' || paper.ngay === 'yc') {
-      const [name, own] = paper.ngay === 'tm' ? ['thư mời báo giá', pack.tm.han] : ['yêu cầu báo giá', pack.yc_han]
+    if (paper.dayCode === 'tm' || paper.dayCode === 'yc') {
+      const [name, own] = paper.dayCode === 'tm' ? ['thư mời báo giá', pack.tm.han] : ['yêu cầu báo giá', pack.yc_han]
       if (!('han' in reading))
         add(
           'luuy',
@@ -302,11 +302,11 @@ export function kiemHanBanKy(pack: ProcurementPackage): Finding[] {
           `Hạn chót nhận báo giá trên bản ký ${name} là ${dayFirst(reading.han)}${reading.han_gio ? `, ${reading.han_gio}` : ''} nhưng app ghi ${dayFirst(own) || '(chưa ghi)'} — bấm 🔍 ở cột Bản ký rồi Áp dụng.`,
         )
     }
-    if (pack.hinh_thuc === 'chi_dinh' && paper.ngay === 'ttdt' && !('khlcnt' in reading))
+    if (pack.hinh_thuc === 'chi_dinh' && paper.dayCode === 'ttdt' && !('khlcnt' in reading))
       add(
         'luuy',
         'Văn bản',
-        `Bản ký “${paper.ten}” được AI đọc trước khi app đọc biểu KHLCNT (thời gian tổ chức LCNT, thời gian thực hiện gói thầu…) — ${again} để QĐ phê duyệt in đúng như tờ trình.`,
+        `Bản ký “${paper.name}” được AI đọc trước khi app đọc biểu KHLCNT (thời gian tổ chức LCNT, thời gian thực hiện gói thầu…) — ${again} để QĐ phê duyệt in đúng như tờ trình.`,
       )
   }
   return findings

@@ -31,7 +31,7 @@ const pack = (more: Partial<ProcurementPackage> = {}): ProcurementPackage => {
   const lines = items.map((line) => ({ ...line, dg: line.g[0]! }))
   return { ...goiMoi(undefined, 'u', '2026-10-20'), ...sample, items: lines, ten_goi, tap: false, ...more }
 }
-const vb = (pack: ProcurementPackage, code: string) => boVanBan(pack).find(({ ngay }) => ngay === code)!
+const vb = (pack: ProcurementPackage, code: string) => boVanBan(pack).find(({ dayCode }) => dayCode === code)!
 const signedBy = (...names: string[]) => names.map((ten) => ({ chuc_danh: 'Trưởng phòng', ten }))
 const read = (more: Partial<SignedReading> = {}) => ({ ...chuanHoaDaKy({}), ...more })
 const copy = (ai?: Partial<SignedReading>, more: Partial<SignedCopy> = {}): SignedCopy => ({
@@ -49,7 +49,7 @@ function sign(
   extra: Partial<SignedCopy> = {},
 ) {
   const document = vb(pack, code)
-  pack.da_ky[document.khuon] = copy(read({ nguoi_ky: signedBy(...nguoiPhaiKy(pack, document)), ...more }), extra)
+  pack.da_ky[document.template] = copy(read({ nguoi_ky: signedBy(...nguoiPhaiKy(pack, document)), ...more }), extra)
   return trangThaiBanKy(pack, document)
 }
 
@@ -103,16 +103,16 @@ describe('status', () => {
   test('the leadership may have approved the request on the e-office', () => {
     const purchase = pack()
     const request = vb(purchase, 'dn')
-    purchase.da_ky = { [request.khuon]: copy(read({ nguoi_ky: signedBy(duLieuVanBan(purchase).pb_tp) })) }
+    purchase.da_ky = { [request.template]: copy(read({ nguoi_ky: signedBy(duLieuVanBan(purchase).pb_tp) })) }
     expect(trangThaiBanKy(purchase, request).thieu).toEqual([duLieuVanBan(purchase).tgd])
     sign(purchase, 'tm', { nguoi_ky: [{ chuc_danh: 'Phó Tổng Giám đốc', ten: 'Phan Quốc Trị' }] })
     expect(trangThaiBanKy(purchase, request)).toMatchObject({
       ma: 'hop_le',
       ghi_chu: 'Duyệt trên eOffice — căn cứ: “Thư mời báo giá” do Phó Tổng Giám đốc Phan Quốc Trị ký',
     })
-    delete purchase.da_ky[vb(purchase, 'tm').khuon]
+    delete purchase.da_ky[vb(purchase, 'tm').template]
     const approved = { boi_ten: 'An', luc: '2026-10-20T18:30:00.000Z' }
-    Object.assign(purchase.da_ky[request.khuon] as SignedCopy, { duyet_eoffice: approved })
+    Object.assign(purchase.da_ky[request.template] as SignedCopy, { duyet_eoffice: approved })
     expect(trangThaiBanKy(purchase, request).ghi_chu).toBe('Duyệt trên eOffice — An xác nhận 21/10/2026')
   })
 
@@ -124,7 +124,7 @@ describe('status', () => {
     sign(purchase, 'hd', {}, { ap_dung: { ds: [change] } })
     const status = () => trangThaiBanKy(purchase, vb(purchase, 'tm'))
     expect(status().ghi_chu).toBe('Số liệu sau đó đã điều chỉnh theo bản ký “Hợp đồng”')
-    Object.assign((purchase.da_ky[vb(purchase, 'hd').khuon] as SignedCopy).ap_dung!, { hoan_tac: true })
+    Object.assign((purchase.da_ky[vb(purchase, 'hd').template] as SignedCopy).ap_dung!, { hoan_tac: true })
     expect(status().ma).toBe('lech')
   })
 
@@ -132,7 +132,7 @@ describe('status', () => {
     const purchase = pack({ hinh_thuc: 'chi_dinh' })
     purchase.tm.han = '2026-10-06'
     const check = (reading: Partial<SignedReading>) => {
-      purchase.da_ky = { [vb(purchase, 'tm').khuon]: copy(reading) }
+      purchase.da_ky = { [vb(purchase, 'tm').template]: copy(reading) }
       return kiemHanBanKy(purchase).map(({ muc, noi }) => `${muc} ${noi}`)
     }
     expect(check({ so: '1' })).toEqual([expect.stringMatching(/^luuy .*“🔄 Cho AI đọc lại”.*06\/10\/2026/)])
@@ -140,7 +140,7 @@ describe('status', () => {
     expect(check({ han: '2026-10-05', han_gio: '16 giờ' })[0]).toContain(
       'là 05/10/2026, 16 giờ nhưng app ghi 06/10/2026',
     )
-    purchase.da_ky = { [vb(purchase, 'ttdt').khuon]: copy({ han: null }) }
+    purchase.da_ky = { [vb(purchase, 'ttdt').template]: copy({ han: null }) }
     expect(kiemHanBanKy(purchase)[0]!.noi).toContain('biểu KHLCNT')
   })
 })
@@ -150,7 +150,7 @@ test('what one leader has signed stays signed when another one signs the next do
   Object.assign(purchase.nguoi_ky.tgd, { ten: 'Phan Quốc Trị' })
   const phai_ky = nguoiPhaiKy(purchase, vb(purchase, 'qddt'))
   expect(phai_ky).toContain('Phan Quốc Trị')
-  const copy = () => purchase.da_ky[vb(purchase, 'qddt').khuon] as SignedCopy
+  const copy = () => purchase.da_ky[vb(purchase, 'qddt').template] as SignedCopy
   sign(purchase, 'qddt', {}, { phai_ky })
   purchase.nguoi_ky.tgd.ten = 'Lý Thị Thanh Tâm'
   expect(trangThaiBanKy(purchase, vb(purchase, 'qddt')).ma).toBe('hop_le')
@@ -175,9 +175,9 @@ test('what would be paid otherwise than the signed contract says is told', () =>
   const paid = Math.round(total / 2000) * 1000 - 519_000 // the contract's quantity was corrected after the advance
   purchase.items[0]!.sl = 6
   expect(sign(purchase, 'tu', { tong_tien: paid })).toMatchObject({ ma: 'hop_le', luuy: 1 })
-  expect(dongGiayThanhToan(purchase).thanhToan.dong[1]!.tien).toBe(-paid)
+  expect(dongGiayThanhToan(purchase).thanhToan.lines[1]!.amount).toBe(-paid)
   sign(purchase, 'tu', { tong_tien: total })
-  expect(dongGiayThanhToan(purchase).thanhToan.dong[1]!.tien, 'the price was read').toBeGreaterThan(-total)
+  expect(dongGiayThanhToan(purchase).thanhToan.lines[1]!.amount, 'the price was read').toBeGreaterThan(-total)
 })
 
 test('quotations changed after the approval do not raise what was approved', () => {
@@ -221,7 +221,7 @@ test('the signed contract of another package is not taken over unless somebody t
   const proposed = (...items: SignedReading['items']) => {
     sign(purchase, 'hd', { so: '88', items })
     const paper = vb(purchase, 'hd')
-    const found = doiChieuDaKy(purchase, paper, (purchase.da_ky[paper.khuon] as SignedCopy).ai as SignedReading)
+    const found = doiChieuDaKy(purchase, paper, (purchase.da_ky[paper.template] as SignedCopy).ai as SignedReading)
     return found.filter((one) => one.muc === 'khac' && isProposed(purchase, paper, one)).length
   }
   expect(proposed({ ten: 'Tôn lạnh mạ màu dày 0,45 mm', ...roof })).toBe(0)
@@ -237,7 +237,7 @@ test('a package that takes another procedure does not print the number of a sign
   expect(checkSignedNumbers(purchase)).toEqual([])
   purchase.hinh_thuc = 'chi_dinh'
   const [found] = checkSignedNumbers(purchase)
-  expect(oCuaLoi(found!)).toEqual({ tab: 'vb', k: 'so.ttdt' })
+  expect(oCuaLoi(found!)).toEqual({ tab: 'vb', path: 'so.ttdt' })
   purchase.ngay.ttdt = '2027-01-05' // numbers begin anew
   expect(checkSignedNumbers(purchase)).toEqual([])
 })

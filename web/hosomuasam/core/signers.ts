@@ -190,7 +190,7 @@ export function checkFormerSigners(
   pack: ProcurementPackage,
   { people, leavers }: Pick<Records, 'people'> & { leavers: string[] },
 ): Finding[] {
-  if (!vanBanCuaGoi(pack).some(({ ngay }) => ngay && !pack.ngay[ngay])) return []
+  if (!vanBanCuaGoi(pack).some(({ dayCode }) => dayCode && !pack.ngay[dayCode])) return []
   const former = new Map<string, string>()
   // The letter of the short path has no others.
   const others = pack.hinh_thuc === 'duoi_50' ? [] : SIGNING_DEPARTMENTS.map(({ k }) => k)

@@ -17,7 +17,7 @@ const allWords = (key: string) => new PizZip(templateFile(key)).file('word/docum
 
 test('every template fills with the practice package, whatever its procedure and its signers', () => {
   expect(new Set(templateKeys)).toEqual(
-    new Set([...TENDER_DOCUMENTS, ...APPOINTMENT_DOCUMENTS].map(({ khuon }) => khuon)),
+    new Set([...TENDER_DOCUMENTS, ...APPOINTMENT_DOCUMENTS].map(({ template }) => template)),
   )
   const fresh = practice()
   const pb = { ...fresh.pb, ma: 'TCKT', ten: 'Kế toán', tp: { ten: 'Người Khác', xh: 'Bà' } }
@@ -29,10 +29,10 @@ test('every template fills with the practice package, whatever its procedure and
     practice({ hinh_thuc: 'duoi_50' }),
   ]
   for (const pack of packages)
-    for (const { khuon } of boVanBan(pack)) {
-      const text = chuVanBan(templateFile(khuon), duLieuVanBan(pack))
-      expect(text, khuon).not.toMatch(/\[\[|\]\]|undefined|\[object|\*\*|~~/)
-      expect(text, khuon).toMatch(/camera/i)
+    for (const { template } of boVanBan(pack)) {
+      const text = chuVanBan(templateFile(template), duLieuVanBan(pack))
+      expect(text, template).not.toMatch(/\[\[|\]\]|undefined|\[object|\*\*|~~/)
+      expect(text, template).toMatch(/camera/i)
     }
 })
 

@@ -31,10 +31,10 @@ export const furtherFiles: ((pack: ProcurementPackage) => Promise<ExtraFile[]>)[
 const plain = (name: string) => name.replace(/[\\/:*?"<>|]/g, '-')
 
 /** "03 - Tờ trình phê duyệt dự toán.docx"; alone, a document also names its package. */
-const tenFile = ({ ma, ten }: PackageDocument, pack?: Pick<ProcurementPackage, 'ten_goi'>) =>
+const tenFile = ({ number, name }: PackageDocument, pack?: Pick<ProcurementPackage, 'ten_goi'>) =>
   `${[
-    ma,
-    plain(ten),
+    number,
+    plain(name),
     plain(pack?.ten_goi ?? '')
       .slice(0, 50)
       .trim(),
@@ -52,7 +52,7 @@ async function xuatCaBo(pack: ProcurementPackage, load: typeof layKhuon, extra: 
   const data = duLieuVanBan(pack)
   for (const paper of vanBanCuaGoi(pack)) {
     const place = parts.daKyHopLe?.(pack, paper) ? SIGNED : ''
-    files[`${place}${tenFile(paper)}`] = dienKhuon(await load(paper.khuon), data)
+    files[`${place}${tenFile(paper)}`] = dienKhuon(await load(paper.template), data)
   }
   return zipSync(files)
 }
@@ -61,7 +61,7 @@ async function xuatCaBo(pack: ProcurementPackage, load: typeof layKhuon, extra: 
 function markDownloaded(pack: ProcurementPackage, documents: PackageDocument[], marks: string[]) {
   if (page.package !== pack || !me.writes) return
   pack.da_tai ??= {}
-  for (const [at, { khuon }] of documents.entries()) pack.da_tai[khuon] = { h: marks[at]!, luc: today() }
+  for (const [at, { template }] of documents.entries()) pack.da_tai[template] = { h: marks[at]!, luc: today() }
   henLuu()
   redraw()
 }
@@ -72,7 +72,7 @@ async function taiMot(templateKey: string) {
   if (!page.package) return
   try {
     const [pack] = await Promise.all([latestPackage(), readOwnTemplates()])
-    const paper = boVanBan(pack).find((one) => one.khuon === templateKey)
+    const paper = boVanBan(pack).find((one) => one.template === templateKey)
     if (!paper) throw new Error('văn bản không thuộc hình thức của gói')
     const { dienKhuon } = await import('./fill')
     const template = await layKhuon(templateKey)

@@ -7,8 +7,8 @@ import type { ProcurementPackage } from '#records/procurement'
 
 /** Nothing for a document that is signed as it should be. */
 export function canhBaoHoc(paper: PackageDocument, pack: ProcurementPackage) {
-  const warnings = page.lessons.canhBao[paper.khuon] ?? []
-  if (pack.tap || !paper.ngay || !warnings.length || parts.daKyHopLe?.(pack, paper)) return nothing
+  const warnings = page.lessons.canhBao[paper.template] ?? []
+  if (pack.tap || !paper.dayCode || !warnings.length || parts.daKyHopLe?.(pack, paper)) return nothing
   return html`<details>
     <summary>⚠ Hồ sơ trước hay bị sửa ở bản ký (${warnings.length})</summary>
     <ul class="mb-0">
@@ -19,9 +19,9 @@ export function canhBaoHoc(paper: PackageDocument, pack: ProcurementPackage) {
 
 /** "1/2 văn bản đã ký hợp lệ · đang làm"; by their days in practice, and where nobody reads signed copies. */
 export function ttNhomVb(step: number, pack: ProcurementPackage) {
-  const dated = vanBanCuaGoi(pack).filter((paper) => paper.ngay && buocCuaVanBan(paper, pack) === step)
+  const dated = vanBanCuaGoi(pack).filter((paper) => paper.dayCode && buocCuaVanBan(paper, pack) === step)
   const signed = pack.tap ? undefined : parts.daKyHopLe
-  const done = dated.filter((paper) => (signed ? signed(pack, paper) : pack.ngay[paper.ngay!])).length
+  const done = dated.filter((paper) => (signed ? signed(pack, paper) : pack.ngay[paper.dayCode!])).length
   const steps = parts.cacBuoc?.(pack) ?? []
   const isCurrent = steps.length > 0 && step === Math.min(parts.buocHienTai?.(steps) ?? 0, steps.length)
   const text = `${done}/${dated.length} văn bản ${signed ? 'đã ký hợp lệ' : 'có ngày'}`

@@ -11,13 +11,13 @@ import { dayFirst } from '#hosomuasam/core/dates'
 import { saveFile } from '#utils/papers/save-file'
 import { readOwnTemplates, layKhuon, type OwnTemplate, replaceTemplate, restoreTemplate } from './templates'
 
-const all = [...TENDER_DOCUMENTS, ...APPOINTMENT_DOCUMENTS.filter(({ khuon }) => khuon.startsWith('cd'))]
-const names = all.map(({ khuon, ten }) => ({
-  value: khuon,
-  label: `${ten}${khuon.startsWith('cd') ? ' (chỉ định thầu)' : ''}`,
+const all = [...TENDER_DOCUMENTS, ...APPOINTMENT_DOCUMENTS.filter(({ template }) => template.startsWith('cd'))]
+const names = all.map(({ template, name }) => ({
+  value: template,
+  label: `${name}${template.startsWith('cd') ? ' (chỉ định thầu)' : ''}`,
 }))
 
-let chosen = all[0]!.khuon
+let chosen = all[0]!.template
 let own: Record<string, OwnTemplate> = {}
 
 async function told(work: () => Promise<unknown>, done: string) {

@@ -88,10 +88,10 @@ function choice(pack: ProcurementPackage) {
         quoted.length
           ? html`<optgroup label="Đơn vị đã báo giá">
               ${quoted.map(
-                ({ j, ten, gia, thapNhat }) =>
-                  html`<option value="bg:${j}">
-                    Báo giá ${j + 1}: ${ten} —
-                    ${gia ? `${dinhDangSo(gia)} đ` : 'chưa đủ giá'}${thapNhat ? ' (thấp nhất)' : ''}
+                ({ column, name, price, isLowest }) =>
+                  html`<option value="bg:${column}">
+                    Báo giá ${column + 1}: ${name} —
+                    ${price ? `${dinhDangSo(price)} đ` : 'chưa đủ giá'}${isLowest ? ' (thấp nhất)' : ''}
                   </option>`,
               )}
             </optgroup>`

@@ -52,36 +52,37 @@ export function documentsTab(pack: ProcurementPackage) {
 }
 
 /** A department's own documents bear its code. */
-const ofDepartment = (pack: ProcurementPackage, { pb }: PackageDocument, text = '') =>
-  pb && pack.pb.ma ? text.replace(/KHVT$/, pack.pb.ma) : text
+const ofDepartment = (pack: ProcurementPackage, { byDepartment }: PackageDocument, text = '') =>
+  byDepartment && pack.pb.ma ? text.replace(/KHVT$/, pack.pb.ma) : text
 
 function row(pack: ProcurementPackage, paper: PackageDocument) {
-  const details = paper.ngay && DETAILS[paper.ngay]?.(pack)
-  const number = paper.so
+  const details = paper.dayCode && DETAILS[paper.dayCode]?.(pack)
+  const number = paper.numberCode
   return html`<div class="border-bottom py-2">
     <div class="row gx-3 gy-1 align-items-center">
       <div class="col-12 col-xl-3">
-        <b>${paper.ma} · ${paper.ten}</b
-        ><span class="d-block text-secondary">${ofDepartment(pack, paper, paper.ben)}</span>
+        <b>${paper.number} · ${paper.name}</b
+        ><span class="d-block text-secondary">${ofDepartment(pack, paper, paper.issuer)}</span>
       </div>
       <div class="col-6 col-md-3 col-xl-2">
-        ${paper.ngay ? packageField(`ngay.${paper.ngay}`, '', 'date', { name: `Ngày ${paper.ten}` }) : nothing}
+        ${paper.dayCode ? packageField(`ngay.${paper.dayCode}`, '', 'date', { name: `Ngày ${paper.name}` }) : nothing}
         ${nutNgayGoiY(pack, paper)}
       </div>
       <div class="col-6 col-md-4 col-xl-3">
         ${
           number
             ? html`<div class="input-group">
-                ${packageField(`so.${number}`, '', 'text', { name: `Số ${paper.ten}`, placeholder: 'Số' })}<span
+                ${packageField(`so.${number}`, '', 'text', { name: `Số ${paper.name}`, placeholder: 'Số' })}<span
                   class="input-group-text px-1"
-                  >${ofDepartment(pack, paper, paper.duoi)}</span
+                  >${ofDepartment(pack, paper, paper.suffix)}</span
                 >
               </div>`
             : nothing
         }
       </div>
       <div class="col-12 col-md k-bar align-items-center">
-        ${downloadButton(paper, 'Tải Word')} ${nhanDaTai(pack, paper)} ${paper.ngay ? parts.oBanKy?.(paper) : nothing}
+        ${downloadButton(paper, 'Tải Word')} ${nhanDaTai(pack, paper)}
+        ${paper.dayCode ? parts.oBanKy?.(paper) : nothing}
       </div>
     </div>
     ${canhBaoHoc(paper, pack)} ${details ? html`<div class="row gx-2 mt-2 ps-lg-4">${details}</div>` : nothing}
@@ -89,14 +90,14 @@ function row(pack: ProcurementPackage, paper: PackageDocument) {
 }
 
 /** Tab passes it by: it goes as soon as a day is typed, and the number that is typed next would go nowhere. */
-function nutNgayGoiY(pack: ProcurementPackage, { ngay }: PackageDocument) {
-  const day = ngay && me.writes ? ngayGoiY(pack, ngay, page.lessons) : ''
+function nutNgayGoiY(pack: ProcurementPackage, { dayCode }: PackageDocument) {
+  const day = dayCode && me.writes ? ngayGoiY(pack, dayCode, page.lessons) : ''
   return day
     ? html`<button
         type="button"
         tabindex="-1"
         class="btn btn-link btn-sm px-0 py-md-0"
-        data-goi-y=${ngay}
+        data-goi-y=${dayCode}
         data-ngay=${day}
         title="Gợi ý theo văn bản trước, hạn chót nhận báo giá và khoảng ngày ở các hồ sơ đã ký trước"
       >

@@ -246,6 +246,6 @@ export function setDay(path: string, day: string) {
   henLuu()
   redraw()
   if (!moves.length) return
-  const list = moves.map(({ ten, moi }) => `${ten} → ${dayFirst(moi)}`).join('; ')
+  const list = moves.map(({ name, to }) => `${name} → ${dayFirst(to)}`).join('; ')
   showToast(`Đã tự dời ngày văn bản phía sau cho hợp lệ: ${list}. Sửa lại được nếu ngày ký thật khác.`, 'info')
 }

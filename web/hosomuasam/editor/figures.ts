@@ -40,7 +40,7 @@ export function veKpi(pack: ProcurementPackage, findings: Finding[] = []) {
     },
     {
       label: pack.tap ? 'Văn bản đã có ngày' : 'Văn bản đã ký hợp lệ',
-      value: `${progress.daXong}/${progress.soBuoc}`,
+      value: `${progress.doneCount}/${progress.documentCount}`,
       note: errors ? html`<b class="text-danger d-inline fs-6">${errors}</b> lỗi cần sửa` : 'không có lỗi',
       colour: errors ? red : undefined,
     },
@@ -52,15 +52,18 @@ const looks = { ok: 'k-st ok', chua_gia: 'k-st', loi: 'k-st bad', luuy: 'k-st wa
 export function veNhanQuyTrinh(pack: ProcurementPackage) {
   const check = quyTrinhGoi(pack)
   const instalments = pack.hinh_thuc === 'duoi_50' ? 1 : countInstalments(pack.hd) // the short path has no contract
-  const other = check.muc === 'loi' && (check.goiY === 'nho_le' || check.goiY === 'chi_dinh') ? check.goiY : ''
+  const other =
+    check.level === 'loi' && (check.suggested === 'nho_le' || check.suggested === 'chi_dinh') ? check.suggested : ''
   return html`<div id="nhanQT" class="k-bar align-items-center mt-1">
     <span
-      ><b>Quy trình: ${check.ten}</b> · ${vanBanCuaGoi(pack).length} văn bản ·
+      ><b>Quy trình: ${check.name}</b> · ${vanBanCuaGoi(pack).length} văn bản ·
       ${instalments > 1 ? `thanh toán ${instalments} đợt (có tạm ứng)` : 'thanh toán một lần'}</span
     >
     ${
-      check.loiNgan
-        ? html`<span class="${looks[check.muc]} text-wrap">${check.muc === 'luuy' ? '' : '⚠ '}${check.loiNgan}</span>`
+      check.problem
+        ? html`<span class="${looks[check.level]} text-wrap"
+            >${check.level === 'luuy' ? '' : '⚠ '}${check.problem}</span
+          >`
         : nothing
     }
     ${

@@ -98,18 +98,18 @@ const reason = (pack: ProcurementPackage) =>
     }`
 
 function veHinhThuc(pack: ProcurementPackage) {
-  const { ht, gia } = quyTrinhGoi(pack)
-  const suggested = goiYHinhThuc(gia, asNumber(pack.han_muc_nho_le) || PROCEDURE_CEILINGS.nho_le)
+  const { chosen, price } = quyTrinhGoi(pack)
+  const suggested = goiYHinhThuc(price, asNumber(pack.han_muc_nho_le) || PROCEDURE_CEILINGS.nho_le)
   const forms = Object.entries(PROCEDURE_NAMES) as [ProcedureForm, string][]
   return html`${packageSelect(
       'hinh_thuc',
       html`Hình thức lựa chọn nhà thầu ${hint('(QCMS, Điều 9)')}`,
       forms.map(([value, name]) => ({ value, label: value === suggested ? `${name} — gợi ý theo giá` : name })),
-      ht,
+      chosen,
       { required: true },
     )}
     <p class="text-secondary">
-      ${gia ? `Giá dự toán ${dinhDangSo(gia)} đ ⇒ theo hạn mức: ${PROCEDURE_NAMES[suggested]}` : 'Chưa có giá dự toán.'}
+      ${price ? `Giá dự toán ${dinhDangSo(price)} đ ⇒ theo hạn mức: ${PROCEDURE_NAMES[suggested]}` : 'Chưa có giá dự toán.'}
       · Nhỏ lẻ ≤ 200 triệu/lần (50 triệu trở lên phải duyệt kết quả) · Chỉ định ≤ 500 triệu · Chào hàng cạnh tranh ≤ 10
       tỷ (qua mạng).
     </p>`

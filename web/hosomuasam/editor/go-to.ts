@@ -12,7 +12,7 @@ function stepOf(path: string) {
   const code =
     /^(?:ngay|so)\.(\w+)$/.exec(path)?.[1] ??
     { tm: 'tm', yc_han: 'yc', bbtt: 'bbtt', nt: 'nt', sd_ds: 'nt' }[path.split('.')[0]!]
-  const found = code && vanBanCuaGoi(page.package!).find((paper) => paper.ngay === code || paper.so === code)
+  const found = code && vanBanCuaGoi(page.package!).find((paper) => paper.dayCode === code || paper.numberCode === code)
   return found ? buocCuaVanBan(found, page.package!) : undefined
 }
 

@@ -36,7 +36,7 @@ const served = (id: string, label: string, look?: string) => (hasHandler(`#${id}
 export function goodsTab(pack: ProcurementPackage) {
   const ranks = luaChonNhaThau(pack)
   const withNT = showsContractor(pack)
-  const required = ycKyThuat(pack).yc
+  const required = ycKyThuat(pack).texts
   return html`${
       isLocked()
         ? nothing
@@ -112,7 +112,7 @@ const quotationHead = (j: number, ranks: RankedQuotation[]) =>
       }</span
     >
     ${packageField(`bao_gia.${j}.ten`, '', 'text', { name: `Đơn vị báo giá ${j + 1}`, placeholder: 'Đơn vị báo giá', small: true })}
-    ${ranks.find((one) => one.j === j)?.thapNhat ? html`<span class="k-st ok">thấp nhất</span>` : nothing}
+    ${ranks.find((one) => one.column === j)?.isLowest ? html`<span class="k-st ok">thấp nhất</span>` : nothing}
     ${filesIn(String(j))}
   </th>`
 
@@ -167,7 +167,7 @@ function totals(pack: ProcurementPackage, ranks: RankedQuotation[], withNT: bool
   return html`<tfoot>
     <tr class="fw-bold">
       <td colspan="4">Cộng, gồm VAT (đồng)</td>
-      ${[0, 1, 2].map((j) => price(ranks.find((one) => one.j === j)?.gia))}
+      ${[0, 1, 2].map((j) => price(ranks.find((one) => one.column === j)?.price))}
       ${withNT ? price(tinhHopDong(pack.items, pack.vat_pct).gia) : nothing}
       <td colspan="2"></td>
     </tr>

@@ -20,7 +20,7 @@ export function paymentTab(pack: ProcurementPackage) {
   const request = dongGiayThanhToan(pack)
   const advance = countInstalments(pack.hd) > 1 ? request.tamUng : null
   // A sum of some lines is no contract price.
-  const isPriced = pack.hinh_thuc === 'duoi_50' ? request.thanhToan.cong > 0 : hasContractPrices(pack)
+  const isPriced = pack.hinh_thuc === 'duoi_50' ? request.thanhToan.total > 0 : hasContractPrices(pack)
   return html`<div class="row g-4">
     <div class="col-lg-5">
       ${
@@ -73,23 +73,23 @@ const againstContract = (pack: ProcurementPackage) =>
     .map(({ noi }) => html`<p class="text-danger" role="alert">${noi}</p>`)
 
 /** The request gives back one advance alone, reckoned from today's price: what else was paid would be paid again. */
-function notDeducted(pack: ProcurementPackage, { cong }: PaymentPart, advance: PaymentPart) {
+function notDeducted(pack: ProcurementPackage, { total }: PaymentPart, advance: PaymentPart) {
   const { tamUng, khac } = earlierPayments(pack)
   const paid = tamUng?.tien ?? 0
-  const isOther = paid !== advance.cong
+  const isOther = paid !== advance.total
   if (!isOther && !khac.length) return nothing
   const others = khac.reduce((sum, { tien }) => sum + tien, 0)
   return html`<p class="text-danger">
-    ${isOther ? `Tạm ứng theo hợp đồng đã ký là ${dinhDangSo(paid)} đ, không phải ${dinhDangSo(advance.cong)} đ.` : ''}
+    ${isOther ? `Tạm ứng theo hợp đồng đã ký là ${dinhDangSo(paid)} đ, không phải ${dinhDangSo(advance.total)} đ.` : ''}
     ${khac.length ? `Số trên chưa trừ đợt ${khac.map((one) => one.so).join(', ')} (${dinhDangSo(others)} đ).` : ''} Nếu
-    đã trả thì chỉ còn phải trả <b>${dinhDangSo(cong + advance.cong - paid - others)} đ</b>.
+    đã trả thì chỉ còn phải trả <b>${dinhDangSo(total + advance.total - paid - others)} đ</b>.
   </p>`
 }
 
-const part = ({ tieuDe, dong, cong, chu }: PaymentPart, isPriced: boolean) =>
+const part = ({ title, lines, total, inWords }: PaymentPart, isPriced: boolean) =>
   html`<table class="table k-table">
     <caption class="caption-top fw-bold text-body">
-      ${tieuDe}
+      ${title}
     </caption>
     <thead>
       <tr>
@@ -98,16 +98,16 @@ const part = ({ tieuDe, dong, cong, chu }: PaymentPart, isPriced: boolean) =>
       </tr>
     </thead>
     <tbody>
-      ${dong.map(
-        ({ dien_giai, tien }) =>
+      ${lines.map(
+        ({ wording, amount }) =>
           html`<tr>
-            <td class="k-wrap" style="min-width:9rem">${dien_giai}</td>
-            <td class="k-num">${isPriced ? dinhDangSo(tien) : ''}</td>
+            <td class="k-wrap" style="min-width:9rem">${wording}</td>
+            <td class="k-num">${isPriced ? dinhDangSo(amount) : ''}</td>
           </tr>`,
       )}
       <tr class="fw-bold">
-        <td class="k-wrap" style="min-width:9rem">Cộng${isPriced ? `: ${chu}` : ''}</td>
-        <td class="k-num">${isPriced ? dinhDangSo(cong) : ''}</td>
+        <td class="k-wrap" style="min-width:9rem">Cộng${isPriced ? `: ${inWords}` : ''}</td>
+        <td class="k-num">${isPriced ? dinhDangSo(total) : ''}</td>
       </tr>
     </tbody>
   </table>`

@@ -21,25 +21,31 @@ export function shownStep(pack: ProcurementPackage) {
   return Math.min(page.chosenStep ?? current, steps.length || 1)
 }
 
-/** Leads to the field or the button where something is done: `goToButton({ tab: 'hd', k: 'ncc.mst' }, 'Sửa ngay →')` */
-export const goToButton = ({ tab, k = '', nut = '' }: Target, label: unknown, look = 'btn btn-link px-0 py-md-0') =>
-  html`<button type="button" class=${look} data-den=${tab} data-den-k=${k} data-den-nut=${nut}>${label}</button>`
+/** Leads to the field or the button where something is done: `goToButton({ tab: 'hd', path: 'ncc.mst' }, 'Sửa ngay →')` */
+export const goToButton = (
+  { tab, path = '', buttonId = '' }: Target,
+  label: unknown,
+  look = 'btn btn-link px-0 py-md-0',
+) =>
+  html`<button type="button" class=${look} data-den=${tab} data-den-k=${path} data-den-nut=${buttonId}>
+    ${label}
+  </button>`
 
 export const veViec = (task: Task) =>
   goToButton(
     task,
-    html`<span aria-label=${task.xong ? 'xong' : 'chưa xong'}>${task.xong ? '✓' : '○'}</span> ${task.ten}${
-        task.bat || task.xong ? nothing : html` <span class="fw-normal">(không bắt buộc)</span>`
+    html`<span aria-label=${task.isDone ? 'xong' : 'chưa xong'}>${task.isDone ? '✓' : '○'}</span> ${task.name}${
+        task.isRequired || task.isDone ? nothing : html` <span class="fw-normal">(không bắt buộc)</span>`
       }`,
-    task.xong
+    task.isDone
       ? 'btn btn-link text-start text-wrap text-secondary px-1 py-md-1'
       : 'btn btn-link text-start text-wrap px-1 py-md-1',
   )
 
 /** Has the document been downloaded, and has its data changed since? */
 export function nhanDaTai(pack: ProcurementPackage, paper: PackageDocument) {
-  const taken = pack.da_tai?.[paper.khuon]
-  if (!taken || (!pack.tap && paper.ngay && parts.daKyHopLe?.(pack, paper))) return nothing
+  const taken = pack.da_tai?.[paper.template]
+  if (!taken || (!pack.tap && paper.dayCode && parts.daKyHopLe?.(pack, paper))) return nothing
   const day = dayFirst(taken.luc)
   return taken.h === dauVanBan(pack, paper, vanBanCuaGoi(pack))
     ? html`<span class="k-st ok" title="Đã tải ${day} — dữ liệu chưa đổi">đã tải ${day.slice(0, 5)}</span>`
@@ -53,20 +59,20 @@ export function nhanDaTai(pack: ProcurementPackage, paper: PackageDocument) {
 /** The button that downloads a document. */
 export const downloadButton = (paper: PackageDocument, label: string, look = 'btn btn-outline-secondary btn-sm') =>
   hasHandler('[data-tai]')
-    ? html`<button type="button" class=${look} data-tai=${paper.khuon} title="Tải ${paper.ten}">⬇ ${label}</button>`
+    ? html`<button type="button" class=${look} data-tai=${paper.template} title="Tải ${paper.name}">⬇ ${label}</button>`
     : nothing
 
 function chip(step: Step, current: number, shown: number) {
-  const look = step.xong ? 'text-success' : step.so === current ? 'fw-bold' : 'text-secondary'
+  const look = step.isDone ? 'text-success' : step.number === current ? 'fw-bold' : 'text-secondary'
   return html`<li class="nav-item">
     <button
       type="button"
-      class="nav-link ${step.so === shown ? 'active' : look}"
-      data-buoc=${step.so}
-      title=${step.ten}
-      aria-current=${step.so === shown ? 'step' : nothing}
+      class="nav-link ${step.number === shown ? 'active' : look}"
+      data-buoc=${step.number}
+      title=${step.name}
+      aria-current=${step.number === shown ? 'step' : nothing}
     >
-      ${step.xong ? '✓' : `${step.so}.`} ${step.ten}
+      ${step.isDone ? '✓' : `${step.number}.`} ${step.name}
     </button>
   </li>`
 }
@@ -80,7 +86,7 @@ export function veBuoc(pack: ProcurementPackage) {
     aria-label="Các bước"
     ${keepInSight()}
   >
-    ${steps.map((step) => chip(step, current, shown.so))}
+    ${steps.map((step) => chip(step, current, shown.number))}
   </ol>`
   if (page.isStepFolded)
     return html`<section class="card card-body py-2 mb-3">
@@ -89,7 +95,7 @@ export function veBuoc(pack: ProcurementPackage) {
         <button type="button" class="btn btn-link btn-sm" id="btnMoBuoc">Hiện việc cần làm ▾</button>
       </div>
     </section>`
-  const next = steps[shown.so]
+  const next = steps[shown.number]
   return html`<section class="card card-body py-2 mb-3">
     ${chips}
     ${
@@ -98,13 +104,13 @@ export function veBuoc(pack: ProcurementPackage) {
         : nothing
     }
     <h3 class="h6 mt-2 mb-1 d-flex flex-wrap align-items-center gap-2">
-      Bước ${shown.so} · ${shown.ten}
+      Bước ${shown.number} · ${shown.name}
       ${
-        shown.xong
+        shown.isDone
           ? html`<span class="text-success">✓ Đã xong</span>`
-          : shown.so === current
+          : shown.number === current
             ? html`<span class="k-st info">Đang làm</span>`
-            : shown.so > current
+            : shown.number > current
               ? html`<span class="k-st">Chưa tới — làm xong bước trước</span>`
               : nothing
       }
@@ -113,27 +119,27 @@ export function veBuoc(pack: ProcurementPackage) {
       </button>
     </h3>
     <div class="row row-cols-1 row-cols-lg-2 g-0">
-      ${shown.viec.map((task) => html`<div class="col">${veViec(task)}</div>`)}
+      ${shown.tasks.map((task) => html`<div class="col">${veViec(task)}</div>`)}
     </div>
     ${
-      shown.vb.length
+      shown.documents.length
         ? html`<div class="mt-2">
             <b>Văn bản của bước:</b>
-            ${shown.vb.map(
+            ${shown.documents.map(
               (paper) =>
                 html`<div class="k-bar align-items-center mt-1">
-                  ${downloadButton(paper, paper.ten)} ${hasHandler('[data-tai]') ? nothing : paper.ten}
-                  ${nhanDaTai(pack, paper)} ${paper.ngay ? parts.oBanKy?.(paper) : nothing}
+                  ${downloadButton(paper, paper.name)} ${hasHandler('[data-tai]') ? nothing : paper.name}
+                  ${nhanDaTai(pack, paper)} ${paper.dayCode ? parts.oBanKy?.(paper) : nothing}
                 </div>`,
             )}
           </div>`
         : nothing
     }
     ${
-      shown.xong && next
+      shown.isDone && next
         ? html`<div class="mt-2">
-            <button type="button" class="btn btn-primary" data-buoc=${next.so}>
-              Sang bước ${next.so}: ${next.ten} →
+            <button type="button" class="btn btn-primary" data-buoc=${next.number}>
+              Sang bước ${next.number}: ${next.name} →
             </button>
           </div>`
         : nothing
@@ -146,7 +152,7 @@ let popOpen = false
 export function vePill(pack: ProcurementPackage) {
   const { steps, current } = stepsOf(pack)
   if (!steps.length) return nothing
-  const left = steps[current - 1]?.viec.filter(({ bat, xong }) => bat && !xong).length ?? 0
+  const left = steps[current - 1]?.tasks.filter(({ isRequired, isDone }) => isRequired && !isDone).length ?? 0
   return html`<button
     type="button"
     class="btn btn-outline-secondary btn-sm"
@@ -164,10 +170,10 @@ export function vePopBuoc(pack: ProcurementPackage) {
   return step && popOpen
     ? html`<section class="card card-body py-2 mb-2" id="popBuoc">
         <div class="d-flex justify-content-between align-items-center">
-          <b>Bước ${current} · ${step.ten}</b>
+          <b>Bước ${current} · ${step.name}</b>
           <button type="button" class="btn btn-link" id="btnDongPop" title="Đóng" aria-label="Đóng">✕</button>
         </div>
-        ${step.viec.map((task) => html`<div>${veViec(task)}</div>`)}
+        ${step.tasks.map((task) => html`<div>${veViec(task)}</div>`)}
       </section>`
     : nothing
 }

@@ -24,11 +24,11 @@ export function nhanNhapTroLy() {
   }
   link = null
   if (draft === null) return showToast('Liên kết gói nháp không đọc được.', 'error')
-  const noiDung = readAssistantDraft(draft)
-  const { ten_goi, items = [] } = noiDung
+  const content = readAssistantDraft(draft)
+  const { ten_goi, items = [] } = content
   if (!ten_goi) return showToast('Gói nháp chưa có tên gói.', 'error')
   const make = () =>
-    taoGoi({ noiDung, hoiPhong: true }).catch((error: unknown) =>
+    taoGoi({ content, asksDepartment: true }).catch((error: unknown) =>
       showToast(`Chưa tạo được: ${reasonOf(error)}`, 'error'),
     )
   showDialog(
@@ -47,6 +47,6 @@ export function nhanNhapTroLy() {
       <p class="text-secondary">
         Số liệu do Trợ lý ghi lại từ lời anh/chị, cần kiểm tra trước khi tải Word. Anh/chị chọn phòng lập ở bước sau.
       </p>`,
-    [{ nhan: 'Để sau' }, { nhan: 'Tạo gói nháp', loai: 'chinh', xuLy: () => void make() }],
+    [{ label: 'Để sau' }, { label: 'Tạo gói nháp', look: 'main', run: () => void make() }],
   )
 }

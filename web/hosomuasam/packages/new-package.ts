@@ -60,11 +60,11 @@ function chooseAny(own: DepartmentEntry[]) {
         )}`,
       [
         {
-          nhan: 'Tạo hồ sơ',
-          loai: 'chinh',
-          xuLy: (element) => answer(all.find(({ id }) => id === element.querySelector('select')!.value) ?? 'huy'),
+          label: 'Tạo hồ sơ',
+          look: 'main',
+          run: (element) => answer(all.find(({ id }) => id === element.querySelector('select')!.value) ?? 'huy'),
         },
-        { nhan: 'Huỷ' },
+        { label: 'Huỷ' },
       ],
       () => answer('huy'), // after a choice it changes nothing any more
     ),
@@ -78,11 +78,11 @@ function chooseOwn(own: DepartmentEntry[]) {
       `Bạn thuộc ${own.length} phòng. Hồ sơ mới lấy thành phần ký mặc định của phòng được chọn (sửa riêng trong từng hồ sơ được).`,
       [
         ...own.map((one) => ({
-          nhan: `${one.ma} — ${one.ten}${page.departmentSigners[one.ma] ? '' : ' (chưa lưu mặc định)'}`,
-          loai: 'chinh' as const,
-          xuLy: () => answer(one),
+          label: `${one.ma} — ${one.ten}${page.departmentSigners[one.ma] ? '' : ' (chưa lưu mặc định)'}`,
+          look: 'main' as const,
+          run: () => answer(one),
         })),
-        { nhan: 'Huỷ' },
+        { label: 'Huỷ' },
       ],
       () => answer('huy'),
     ),
@@ -137,13 +137,13 @@ function takeLessons(pack: ProcurementPackage) {
 
 export interface NewPackage {
   /** A package to copy. */
-  nguon?: ProcurementPackage | null
+  source?: ProcurementPackage | null
   /** Content to lay over the new package. */
-  noiDung?: Partial<ProcurementPackage>
+  content?: Partial<ProcurementPackage>
   /** Deadline for quotations. */
-  han?: string
+  deadline?: string
   /** Asks for the department also for a copy or given content. */
-  hoiPhong?: boolean
+  asksDepartment?: boolean
 }
 
 let making = false
@@ -159,10 +159,10 @@ export async function taoGoi(wanted: NewPackage = {}) {
   }
 }
 
-async function make({ nguon, noiDung, han, hoiPhong }: NewPackage) {
+async function make({ source, content, deadline, asksDepartment }: NewPackage) {
   // A page stays open for days: the year's plan or the signers may be others by now.
   await loadSettings().catch(console.warn)
-  const department = (!nguon && !noiDung) || hoiPhong ? await chonPhongLap() : null
+  const department = (!source && !content) || asksDepartment ? await chonPhongLap() : null
   if (department === 'huy') return
   const { uid = '' } = me.record ?? {}
   const pack = goiMoi(page.settings, uid)
@@ -170,19 +170,19 @@ async function make({ nguon, noiDung, han, hoiPhong }: NewPackage) {
     Object.assign(pack, tpMacDinhPhong(department))
     if (pack.pb.email) pack.tm.email = pack.pb.email
   }
-  if (nguon) {
+  if (source) {
     // Project and budget as they are proposed name the year: last year's money buys nothing this year.
-    const { du_an, nguon_von } = goiMoi(undefined, '', nguon.ngay_tao)
-    const isProposed = (field: keyof ProcurementPackage) => [du_an, nguon_von].includes(nguon[field] as string)
+    const { du_an, nguon_von } = goiMoi(undefined, '', source.ngay_tao)
+    const isProposed = (field: keyof ProcurementPackage) => [du_an, nguon_von].includes(source[field] as string)
     for (const field of COPIED)
-      if (nguon[field] !== undefined && !isProposed(field)) Object.assign(pack, { [field]: banSao(nguon[field]) })
+      if (source[field] !== undefined && !isProposed(field)) Object.assign(pack, { [field]: banSao(source[field]) })
     delete pack.tm.han
-    pack.ten_goi = `${nguon.ten_goi} (bản sao)`
-    if (nguon.id) pack.sao_tu = nguon.id
+    pack.ten_goi = `${source.ten_goi} (bản sao)`
+    if (source.id) pack.sao_tu = source.id
   }
-  if (noiDung) Object.assign(pack, banSao(noiDung))
-  if (han) pack.tm.han = han
-  const notes = nguon || noiDung ? [] : takeLessons(pack)
+  if (content) Object.assign(pack, banSao(content))
+  if (deadline) pack.tm.han = deadline
+  const notes = source || content ? [] : takeLessons(pack)
 
   const name = me.name
   const stamps = { tao_luc: serverTimestamp(), sua_luc: serverTimestamp(), tao_boi_ten: name, sua_boi: uid }
@@ -222,17 +222,17 @@ function chonLoaiHoSoMoi() {
         hoá đơn + biên nhận, tra tỷ giá, lập bảng kê và giấy thanh toán (như bộ tháng 8).
       </p>`,
     [
-      { nhan: '🛒 Gói mua sắm / sửa chữa', loai: 'chinh', xuLy: () => void goiTrong() },
-      { nhan: '🧾 Thanh toán chi phí định kỳ', xuLy: () => document.getElementById('btnBangKe')?.click() },
+      { label: '🛒 Gói mua sắm / sửa chữa', look: 'main', run: () => void goiTrong() },
+      { label: '🧾 Thanh toán chi phí định kỳ', run: () => document.getElementById('btnBangKe')?.click() },
     ],
   )
 }
 
 on('click', '#btnGoiMoi', chonLoaiHoSoMoi)
 on('click', '#btnGoiMoi2', goiTrong)
-on('click', '#btnNhanBan', start(() => ({ nguon: page.package && { ...page.package, id: page.packageId } }))) // prettier-ignore
+on('click', '#btnNhanBan', start(() => ({ source: page.package && { ...page.package, id: page.packageId } }))) // prettier-ignore
 on(
   'click',
   '#btnGoiTap, #btnGoiTap2',
-  start(() => ({ noiDung: duLieuTapDuot(today()), han: practiceDeadline(today()) })),
+  start(() => ({ content: duLieuTapDuot(today()), deadline: practiceDeadline(today()) })),
 )

@@ -66,8 +66,8 @@ function tellConflict(id: string, stored: Partial<ProcurementPackage> = {}) {
       : `${writer} đã lưu bản mới hơn trong lúc bạn đang sửa. Để không ghi đè mất phần của họ, app chưa lưu thay đổi của bạn. ` +
           'Bấm Tải lại để lấy bản mới nhất (phần bạn vừa gõ sẽ mất — hãy chép lại nếu cần).',
     [
-      { nhan: da_xoa ? 'Đóng gói này' : 'Tải lại bản mới', loai: 'chinh', xuLy: () => void moGoi(id, true) },
-      { nhan: 'Để sau' },
+      { label: da_xoa ? 'Đóng gói này' : 'Tải lại bản mới', look: 'main', run: () => void moGoi(id, true) },
+      { label: 'Để sau' },
     ],
     () => (conflictDialog = undefined),
   )
@@ -153,7 +153,7 @@ export function xoaGoi() {
   showDialog(
     'Xoá gói thầu?',
     `Gói ${pack.ten_goi || '(chưa đặt tên)'} sẽ bị ẩn khỏi danh sách. Dữ liệu vẫn giữ trong hệ thống (khôi phục được khi cần).`,
-    [{ nhan: 'Xoá', loai: 'do', xuLy: () => void hide(pack) }, { nhan: 'Huỷ' }],
+    [{ label: 'Xoá', look: 'danger', run: () => void hide(pack) }, { label: 'Huỷ' }],
   )
 }
 

@@ -43,19 +43,19 @@ const table = dataTable<Row>({
 })
 
 /** What is next: on the payment, else the nearest deadline and the document that comes. */
-function nextOf({ ghiChu, hanGan, buocSau }: Progress) {
-  if (ghiChu) return ghiChu
-  const due = hanGan && `${hanGan.loai}: ${dayFirst(hanGan.ngay)}`
-  return [due, buocSau && `tiếp: ${buocSau}`].filter(Boolean).join(' · ')
+function nextOf({ note, nextDeadline, nextDocument }: Progress) {
+  if (note) return note
+  const due = nextDeadline && `${nextDeadline.name}: ${dayFirst(nextDeadline.day)}`
+  return [due, nextDocument && `tiếp: ${nextDocument}`].filter(Boolean).join(' · ')
 }
 
 const rowOf = (pack: (typeof page.packages)[number], progress = tienDo(pack)) => ({
   id: pack.id,
   ten: vietHoaDau(pack.ten_goi) || '(chưa đặt tên)',
   phong: pack.pb?.ma ?? '',
-  hinhThuc: quyTrinhGoi(pack).ten,
+  hinhThuc: quyTrinhGoi(pack).name,
   gia: packagePrice(pack) || null,
-  trangThai: progress.trangThai,
+  trangThai: progress.state,
   viec: nextOf(progress),
   nguoi: pack.tao_boi_ten ?? '',
   sua: pack.sua_luc,

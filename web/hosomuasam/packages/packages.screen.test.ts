@@ -127,7 +127,7 @@ test('a copy keeps goods and terms, whatever older ones hold, but neither days n
       hinh_thuc: 'chi_dinh',
     }),
   })
-  await taoGoi({ nguon: { ...documents.get<ProcurementPackage>('hsms_goi/a')!, id: 'a' } })
+  await taoGoi({ source: { ...documents.get<ProcurementPackage>('hsms_goi/a')!, id: 'a' } })
   const goods = [{ ten: 'Máy in', sl: 2, g: [1, 2, 3], dg: '' }]
   expect(page.package).toMatchObject({
     ten_goi: 'máy in (bản sao)',

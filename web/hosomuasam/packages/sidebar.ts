@@ -99,7 +99,7 @@ function card(pack: ProcurementPackage & { id: string }) {
     <span class="d-block">${pack.ncc?.ten_thuong || pack.ncc?.ten || 'Chưa chọn nhà thầu'}</span>
     ${others ? html`<span class="d-block">👤 ${pack.tao_boi_ten || 'người khác'} · ${pack.pb?.ma}</span>` : nothing}
     <span class="d-flex justify-content-between gap-2">
-      <span>${check.ten}${check.muc === 'loi' ? ' — ⚠ sai hạn mức' : ''}</span>
+      <span>${check.name}${check.level === 'loi' ? ' — ⚠ sai hạn mức' : ''}</span>
       <span class="k-num">${price ? `${dinhDangSo(price)} đ` : '—'}</span>
     </span>
     <span class="d-flex align-items-center gap-2">
@@ -109,10 +109,10 @@ function card(pack: ProcurementPackage & { id: string }) {
         style=${isOpen ? '--bs-progress-bg:rgb(255 255 255 / 30%)' : nothing}
         ><span
           class=${isOpen ? 'progress-bar bg-white' : 'progress-bar'}
-          style="width:${Math.round((progress.daXong / (progress.soBuoc || 1)) * 100)}%"
+          style="width:${Math.round((progress.doneCount / (progress.documentCount || 1)) * 100)}%"
         ></span
       ></span>
-      ${progress.daXong}/${progress.soBuoc}
+      ${progress.doneCount}/${progress.documentCount}
     </span>
   </button>`
 }

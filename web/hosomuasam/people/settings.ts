@@ -80,16 +80,16 @@ export async function moCauHinh() {
     me.isAdmin
       ? [
           {
-            nhan: 'Lưu cấu hình',
-            loai: 'chinh',
-            xuLy(element) {
+            label: 'Lưu cấu hình',
+            look: 'main',
+            run(element) {
               void save(element, before).then((done) => done && dialog.close())
               return false // what was typed stays until it is stored
             },
           },
-          { nhan: 'Huỷ' },
+          { label: 'Huỷ' },
         ]
-      : [{ nhan: 'Đóng' }],
+      : [{ label: 'Đóng' }],
     () => (working.composition = null),
     'xl',
   )

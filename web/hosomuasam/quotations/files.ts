@@ -134,8 +134,8 @@ export function xoaTep(i: number, column?: string) {
     return showToast(`Đã gỡ ${file.ten} khỏi ${nhan(column)} — file còn ở ${labels(others)}`, 'info')
   }
   showDialog('Gỡ file báo giá', `Gỡ ${file.ten} khỏi gói? File bị xoá hẳn khỏi kho lưu trữ.`, [
-    { nhan: 'Gỡ file', loai: 'do', xuLy: () => void remove(file) },
-    { nhan: 'Huỷ' },
+    { label: 'Gỡ file', look: 'danger', run: () => void remove(file) },
+    { label: 'Huỷ' },
   ])
 }
 

@@ -43,7 +43,7 @@ export interface Reader {
 }
 
 /** Proposes a column and a goods line for each price. */
-export function offer(reader: Reader, found: QuotationOfFiles[] = reader.choices.map(({ bg }) => bg)) {
+export function offer(reader: Reader, found: QuotationOfFiles[] = reader.choices.map(({ quotation: bg }) => bg)) {
   if (page.package) Object.assign(reader, deXuat(page.package, found, reader.cot))
 }
 
@@ -59,24 +59,24 @@ const change = (take: (value: string) => void) => (event: Event) => {
 }
 
 /** The goods line that a row fills, counted as it will be; undefined for a row that fills none. */
-const countedAs = ({ targets, choices }: Reader, { dich }: QuotationChoice, line: number) => {
-  const target = targets[dich[line]!]
-  const now = target && goodsOfTarget(target, choices.map(({ bg }) => bg)) // prettier-ignore
-  return now && { target, was: now, now: target.theo ?? now }
+const countedAs = ({ targets, choices }: Reader, { rowTargets }: QuotationChoice, line: number) => {
+  const target = targets[rowTargets[line]!]
+  const now = target && goodsOfTarget(target, choices.map(({ quotation: bg }) => bg)) // prettier-ignore
+  return now && { target, was: now, now: target.countedAs ?? now }
 }
 
 function ofOtherCount(reader: Reader, choice: QuotationChoice) {
-  const rows = choice.bg.items.flatMap((row, line) => {
+  const rows = choice.quotation.items.flatMap((row, line) => {
     const counted = countedAs(reader, choice, line)
     return counted && isCountedOtherwise(counted.now, row) ? line + 1 : []
   })
-  return rows.length && choice.cot !== NO_COLUMN
+  return rows.length && choice.column !== NO_COLUMN
     ? [`Dòng ${gonDaySo(rows)}: báo giá tính theo ĐVT hoặc số lượng khác dòng hàng của gói — xem ở dòng đó.`]
     : []
 }
 
 /** As many rows as the package has are paired with its goods all the same. */
-function ofOther({ items }: QuotationChoice['bg']) {
+function ofOther({ items }: QuotationChoice['quotation']) {
   const names = (lines: { ten: string }[]) => lines.map(({ ten }) => ten)
   return shareNoGoods(names(page.package?.items ?? []), names(items))
     ? ['Không mặt hàng nào giống gói này — có thể là báo giá của gói khác.']
@@ -84,13 +84,13 @@ function ofOther({ items }: QuotationChoice['bg']) {
 }
 
 function quotation(reader: Reader, choice: QuotationChoice, at: number) {
-  const { bg } = choice
+  const { quotation: bg } = choice
   const { canhBao, dat } = kiemBaoGia(bg)
   const facts = [
     bg.so && `số ${bg.so}`,
     dayFirst(bg.ngay) || bg.ngay,
     bg.ncc.mst && `MST ${bg.ncc.mst}`,
-    bg.tep.map((file) => reader.files[file]?.name).join(', '),
+    bg.files.map((file) => reader.files[file]?.name).join(', '),
   ]
   return html`<section class="card card-body mb-3">
     <div class="row g-2 align-items-end mb-2">
@@ -100,8 +100,8 @@ function quotation(reader: Reader, choice: QuotationChoice, at: number) {
       </div>
       <div class="col-md-5">
         <label class="form-label mb-0" for="cot-bg-${at}">Điền vào</label>
-        <select class="form-select" id="cot-bg-${at}" @change=${change((value) => (choice.cot = value))}>
-          ${options([...QUOTATION_COLUMNS.map(([value, label]) => ({ value, label })), { value: NO_COLUMN, label: 'Không điền' }], choice.cot)}
+        <select class="form-select" id="cot-bg-${at}" @change=${change((value) => (choice.column = value))}>
+          ${options([...QUOTATION_COLUMNS.map(([value, label]) => ({ value, label })), { value: NO_COLUMN, label: 'Không điền' }], choice.column)}
         </select>
       </div>
     </div>
@@ -133,12 +133,12 @@ function countOf(reader: Reader, choice: QuotationChoice, line: number) {
   const counted = countedAs(reader, choice, line)
   if (!counted) return nothing
   const { target, was, now } = counted
-  const quoted = choice.bg.items[line]!
+  const quoted = choice.quotation.items[line]!
   const isOther = isCountedOtherwise(now, quoted)
-  if (!isOther && !target.theo) return nothing
+  if (!isOther && !target.countedAs) return nothing
   const theo = isOther ? { dvt: quoted.dvt || now.dvt, sl: quoted.sl || now.sl } : undefined
   const take = () => {
-    target.theo = theo
+    target.countedAs = theo
     redraw()
   }
   return html`<div class=${isOther ? 'text-danger' : ''}>
@@ -151,12 +151,12 @@ function countOf(reader: Reader, choice: QuotationChoice, line: number) {
 
 function row(reader: Reader, choice: QuotationChoice, at: number, line: number) {
   const { targets, choices } = reader
-  const { ten, dvt, sl, dg, dgGom, kt } = choice.bg.items[line]!
-  const rate = choice.vat[line]!
+  const { ten, dvt, sl, dg, dgGom, kt } = choice.quotation.items[line]!
+  const rate = choice.rates[line]!
   const nameOf = (target: RowTarget, place: number) =>
     'item' in target
       ? `${place + 1}. ${target.item.ten || '(chưa có tên)'}`
-      : `＋ ${choices[target.bg]!.bg.items[target.dong]!.ten}`
+      : `＋ ${choices[target.quotation]!.quotation.items[target.row]!.ten}`
   const places = [
     ...targets.map((target, place) => ({ value: String(place), label: nameOf(target, place) })),
     { value: String(AS_NEW_ITEM), label: '＋ Thêm thành dòng riêng' },
@@ -176,7 +176,7 @@ function row(reader: Reader, choice: QuotationChoice, at: number, line: number) 
         inputmode="decimal"
         aria-label="VAT dòng ${line + 1}, báo giá ${at + 1}"
         .value=${unlessTyped(rate)}
-        @input=${change((value) => (choice.vat[line] = value))}
+        @input=${change((value) => (choice.rates[line] = value))}
       />
     </td>
     <td data-label="Điền vào">
@@ -184,9 +184,9 @@ function row(reader: Reader, choice: QuotationChoice, at: number, line: number) 
         class="form-select form-select-sm"
         style="max-width:20rem"
         aria-label="Dòng hàng cho dòng ${line + 1}, báo giá ${at + 1}"
-        @change=${change((value) => (choice.dich[line] = Number(value)))}
+        @change=${change((value) => (choice.rowTargets[line] = Number(value)))}
       >
-        ${options(places, String(choice.dich[line]))}
+        ${options(places, String(choice.rowTargets[line]))}
       </select>
       ${countOf(reader, choice, line)}
     </td>
@@ -211,40 +211,42 @@ export function accept(reader: Reader) {
     redraw()
     return showToast('Gói vừa được tải lại bản mới — xem lại các dòng rồi bấm Áp dụng', 'warning')
   }
-  const unread = choices.flatMap(({ cot, dich, vat }, at) =>
-    vat.flatMap((rate, line) =>
-      cot === NO_COLUMN || dich[line] === SKIP_ROW || isRate(rate)
+  const unread = choices.flatMap(({ column, rowTargets, rates }, at) =>
+    rates.flatMap((rate, line) =>
+      column === NO_COLUMN || rowTargets[line] === SKIP_ROW || isRate(rate)
         ? []
         : `“${rate}” (báo giá ${at + 1}, dòng ${line + 1})`,
     ),
   )
   if (unread.length) return showToast(`Thuế suất VAT phải từ 0 đến 100%: ${unread.join('; ')}`, 'error')
   const done = applyQuotations(pack, reader.targets, choices)
-  for (const number of done.trungCot)
+  for (const number of done.columnTaken)
     showToast(`Hai báo giá cùng điền vào một cột — báo giá ${number} bị bỏ qua`, 'warning')
   henLuu()
   dialog.close()
   redraw()
-  if (files.length && done.cot.length) void dinhKemTep(files, (_, at) => done.cotCuaTep.get(at) ?? done.cot)
-  if (done.tepCu.length)
+  if (files.length && done.columns.length) void dinhKemTep(files, (_, at) => done.columnsOfFile.get(at) ?? done.columns)
+  if (done.formerFiles.length)
     showToast(
-      `Cột vừa điền còn file của đơn vị trước: ${done.tepCu.join(', ')} — bấm ✕ cạnh tên file để gỡ.`,
+      `Cột vừa điền còn file của đơn vị trước: ${done.formerFiles.join(', ')} — bấm ✕ cạnh tên file để gỡ.`,
       'warning',
     )
-  if (done.nguoiKhac)
+  if (done.otherSeller)
     showToast(
-      `Đơn giá là của ${done.nguoiKhac}, còn nhà thầu của gói đang là ${page.package!.ncc.ten} — chọn lại nhà thầu.`,
+      `Đơn giá là của ${done.otherSeller}, còn nhà thầu của gói đang là ${page.package!.ncc.ten} — chọn lại nhà thầu.`,
       'error',
       10_000,
       { label: 'Chọn nhà thầu', tab: 'hd' },
     )
   showToast(
-    `Đã điền ${done.o} ô giá${done.them ? `, thêm ${done.them} dòng hàng` : ''}.` +
-      (done.khacVat ? ` ${done.khacVat} ô VAT khác thuế suất đã có — giữ thuế suất cũ, kiểm lại.` : '') +
-      (done.thieuVat
-        ? ` ${done.thieuVat} dòng giá GỒM VAT chưa có thuế suất — CHƯA điền, nhập VAT rồi Áp dụng lại.`
+    `Đã điền ${done.pricesWritten} ô giá${done.itemsAdded ? `, thêm ${done.itemsAdded} dòng hàng` : ''}.` +
+      (done.otherVat ? ` ${done.otherVat} ô VAT khác thuế suất đã có — giữ thuế suất cũ, kiểm lại.` : '') +
+      (done.missingVat
+        ? ` ${done.missingVat} dòng giá GỒM VAT chưa có thuế suất — CHƯA điền, nhập VAT rồi Áp dụng lại.`
         : '') +
-      (done.ngoaiTe.length ? ` Báo giá ${done.ngoaiTe.join(', ')} ghi bằng ngoại tệ — CHƯA điền giá.` : ''),
-    done.khacVat || done.thieuVat || done.ngoaiTe.length ? 'warning' : 'info',
+      (done.inForeignCurrency.length
+        ? ` Báo giá ${done.inForeignCurrency.join(', ')} ghi bằng ngoại tệ — CHƯA điền giá.`
+        : ''),
+    done.otherVat || done.missingVat || done.inForeignCurrency.length ? 'warning' : 'info',
   )
 }

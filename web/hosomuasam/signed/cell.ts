@@ -14,14 +14,14 @@ const look = 'btn btn-outline-secondary btn-sm'
 
 function oDaKyGoc(paper: PackageDocument, stored: SignedCopy | true | undefined) {
   const pack = page.package!
-  const copy = signedCopyOf(pack, paper.khuon)
+  const copy = signedCopyOf(pack, paper.template)
   if (copy) return withCopy(pack, paper, copy)
   const marked = stored === true ? html`<span class="k-st ok">đã đánh dấu</span>` : nothing
   if (!me.writes) return marked
   return html`<button
       type="button"
       class=${look}
-      data-ky-tai=${paper.khuon}
+      data-ky-tai=${paper.template}
       title="Tải lên bản đã ký, đóng dấu (PDF / ảnh)"
     >
       📎 Bản ký
@@ -29,7 +29,7 @@ function oDaKyGoc(paper: PackageDocument, stored: SignedCopy | true | undefined)
     <button
       type="button"
       class=${look}
-      data-ky-eoffice=${paper.khuon}
+      data-ky-eoffice=${paper.template}
       title="Tìm văn bản đã ký trên eOffice và lấy tệp về làm bản ký"
     >
       🔎 eOffice
@@ -41,7 +41,7 @@ function withCopy(pack: ProcurementPackage, paper: PackageDocument, { tep, luc, 
   return html`<button
       type="button"
       class=${look}
-      data-ky-mo=${paper.khuon}
+      data-ky-mo=${paper.template}
       title="Mở bản ký — tải lên ${dayFirst(luc)} bởi ${boi}"
     >
       📄 ${tep.length > 1 ? `${tep.length} file` : 'Bản ký'}
@@ -49,9 +49,9 @@ function withCopy(pack: ProcurementPackage, paper: PackageDocument, { tep, luc, 
     <button
       type="button"
       class=${look}
-      data-ky-xem=${paper.khuon}
+      data-ky-xem=${paper.template}
       title="Đối chiếu bản ký với dữ liệu gói"
-      aria-label="Đối chiếu bản ký ${paper.ten}"
+      aria-label="Đối chiếu bản ký ${paper.name}"
     >
       🔍
     </button>
@@ -60,9 +60,9 @@ function withCopy(pack: ProcurementPackage, paper: PackageDocument, { tep, luc, 
         ? html`<button
             type="button"
             class="btn btn-link btn-sm text-danger px-1"
-            data-ky-go=${paper.khuon}
+            data-ky-go=${paper.template}
             title="Gỡ bản ký"
-            aria-label="Gỡ bản ký ${paper.ten}"
+            aria-label="Gỡ bản ký ${paper.name}"
           >
             ✕
           </button>`
@@ -91,13 +91,13 @@ export function signedStatusChip(pack: ProcurementPackage, paper: PackageDocumen
 }
 
 export const signedCopyCell = (paper: PackageDocument) =>
-  html`${oDaKyGoc(paper, page.package!.da_ky[paper.khuon])} ${htmlGoiYEo(paper.khuon)}`
+  html`${oDaKyGoc(paper, page.package!.da_ky[paper.template])} ${htmlGoiYEo(paper.template)}`
 
 /** Above the documents. Whoever comes here has given the package its name: then the e-office is asked for it. */
 export function signedCopiesHead() {
   const pack = page.package!
   void napGoiYEo()
-  const some = vanBanCuaGoi(pack).some(({ khuon }) => signedCopyOf(pack, khuon))
+  const some = vanBanCuaGoi(pack).some(({ template }) => signedCopyOf(pack, template))
   const progress = rereadProgress()
   return html`<div class="k-bar mb-3">
     <button type="button" class="btn btn-outline-secondary" id="btnGhepDaKy">📚 Ghép bộ hồ sơ đã ký (PDF)</button>

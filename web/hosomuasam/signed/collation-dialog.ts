@@ -37,7 +37,7 @@ interface Collation {
 
 function collate(template: string): Collation | null {
   const pack = page.package
-  const paper = pack && vanBanCuaGoi(pack).find((one) => one.khuon === template)
+  const paper = pack && vanBanCuaGoi(pack).find((one) => one.template === template)
   const copy = paper && signedCopyOf(pack, template)
   if (!copy) return null
   const reading = wholeReading(copy.ai ?? {})
@@ -74,7 +74,7 @@ export function openCollation(template: string) {
   if (!start) return
   const ticks = new Ticks()
   openDialog({
-    title: `Đối chiếu bản ký — ${start.paper.ten}`,
+    title: `Đối chiếu bản ký — ${start.paper.name}`,
     size: 'xl',
     guard: false,
     body: (dialog) => {
@@ -136,13 +136,13 @@ function veDoiChieu(now: Collation, ticks: Ticks, dialog: Dialog) {
   return html`<p class="d-flex flex-wrap align-items-center gap-2">
       ${signedStatusChip(pack, paper, copy.tep[0]?.path)} ${ghi_chu}
       ${
-        paper.ngay === 'dn' && ma === 'thieu_ky' && me.writes
+        paper.dayCode === 'dn' && ma === 'thieu_ky' && me.writes
           ? html`<button
               type="button"
               class="btn btn-outline-secondary btn-sm"
               @click=${() => {
                 dialog.close()
-                confirmApproval(paper.khuon)
+                confirmApproval(paper.template)
               }}
             >
               Lãnh đạo đã duyệt trên eOffice…
@@ -170,7 +170,7 @@ function veDoiChieu(now: Collation, ticks: Ticks, dialog: Dialog) {
             </ul>`
         : nothing
     }
-    ${reading.sua_doi_xem?.length ? veCauChu(reading.sua_doi_xem, ticks) : nothing} ${veDaSua(paper.khuon, copy)}`
+    ${reading.sua_doi_xem?.length ? veCauChu(reading.sua_doi_xem, ticks) : nothing} ${veDaSua(paper.template, copy)}`
 }
 
 function facts({ loai, so, ngay, nguoi_ky, tong_tien, ghi_chu, o_ky_trong }: SignedReading) {
@@ -274,7 +274,7 @@ const hasDifferences = (pack: ProcurementPackage, paper: PackageDocument, { ai }
 /** Other documents whose copies were read. */
 const othersRead = (pack: ProcurementPackage, template: string) =>
   vanBanCuaGoi(pack).flatMap((paper) => {
-    const copy = paper.khuon === template ? null : signedCopyOf(pack, paper.khuon)
+    const copy = paper.template === template ? null : signedCopyOf(pack, paper.template)
     return copy?.ai ? [{ vb: paper, copy }] : []
   })
 
@@ -290,20 +290,22 @@ export function apDungDaKy(template: string, ticked: Difference[]) {
   const set = vanBanCuaGoi(pack)
   const stale = set.filter(
     (paper) =>
-      paper.khuon !== template &&
-      !signedCopyOf(pack, paper.khuon) &&
-      pack.da_tai?.[paper.khuon] &&
-      pack.da_tai[paper.khuon]!.h !== dauVanBan(pack, paper, set),
+      paper.template !== template &&
+      !signedCopyOf(pack, paper.template) &&
+      pack.da_tai?.[paper.template] &&
+      pack.da_tai[paper.template]!.h !== dauVanBan(pack, paper, set),
   )
   redraw()
   showToast(
     `Đã sửa ${ticked.length} mục theo bản ký.` +
       (stale.length
-        ? ` Văn bản cần tải lại: ${stale.map(({ ma }) => ma).join(', ')}.`
+        ? ` Văn bản cần tải lại: ${stale.map(({ number }) => number).join(', ')}.`
         : ' Văn bản tiếp theo tải ra sẽ theo bản ký.'),
     'info',
   )
-  const against = agreed.filter((one) => hasDifferences(pack, one.vb, one.copy)).map(({ vb }) => `${vb.ma} ${vb.ten}`)
+  const against = agreed
+    .filter((one) => hasDifferences(pack, one.vb, one.copy))
+    .map(({ vb }) => `${vb.number} ${vb.name}`)
   if (against.length)
     showToast(
       `⚠ Bản ký ${against.join('; ')} nay KHÁC dữ liệu gói — hai bản đã ký ghi khác nhau, xem 🔍 từng bản.`,

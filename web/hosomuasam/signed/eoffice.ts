@@ -50,8 +50,8 @@ const dayOf = ({ ngay }: EOfficeDocument) => (ngay ?? '').slice(0, 10)
 const dayKey = (one: EOfficeDocument) => dayOf(one).split('/').reverse().join('-')
 
 /** Those that are signed first, the newest of them in front. */
-function khopVanBan({ ngay }: PackageDocument, packageName: string, all: EOfficeDocument[]) {
-  const kind = EOFFICE_NAMES[ngay ?? '']
+function khopVanBan({ dayCode }: PackageDocument, packageName: string, all: EOfficeDocument[]) {
+  const kind = EOFFICE_NAMES[dayCode ?? '']
   return all
     .filter(({ trich_yeu }) => kind?.test(boDau(trich_yeu)) && doGiongTen(packageName, trich_yeu) >= 0.7)
     .sort(
@@ -86,7 +86,7 @@ const lienKet = ({ link }: EOfficeDocument) =>
 
 export function htmlGoiYEo(template: string) {
   const pack = page.package
-  const paper = pack && vanBanCuaGoi(pack).find((one) => one.khuon === template)
+  const paper = pack && vanBanCuaGoi(pack).find((one) => one.template === template)
   if (!paper) return nothing
   const copy = signedCopyOf(pack, template)
   if (copy && !copy.eoffice) return nothing
@@ -205,9 +205,9 @@ function results({ state, found, problem }: Search, take: (one: EOfficeDocument)
 
 export function openEoffice(template: string, text = '') {
   const pack = page.package
-  const paper = pack && vanBanCuaGoi(pack).find((one) => one.khuon === template)
+  const paper = pack && vanBanCuaGoi(pack).find((one) => one.template === template)
   if (!paper || !me.writes) return
-  openSearch(`Lấy bản ký từ eOffice — ${paper.ten}`, text || pack.ten_goi, {
+  openSearch(`Lấy bản ký từ eOffice — ${paper.name}`, text || pack.ten_goi, {
     label: 'Lấy bản ký',
     first: (one) => khopVanBan(paper, pack.ten_goi, [one]).length > 0,
     async run(one, dialog) {

@@ -21,7 +21,7 @@ import { saveFile } from '#utils/papers/save-file'
 import { phanTichDaKy } from './read'
 
 const documentOf = (template: string) =>
-  page.package && vanBanCuaGoi(page.package).find((paper) => paper.khuon === template)
+  page.package && vanBanCuaGoi(page.package).find((paper) => paper.template === template)
 
 const forget = (files: StoredFile[]) =>
   Promise.all(files.map((file) => deleteStoredFile(file).catch((error: unknown) => console.error(file.path, error))))
@@ -38,10 +38,10 @@ export async function taiBanKy(template: string, files: File[], eoffice?: EOffic
   const before = signedCopyOf(page.package, template)
   if (before) {
     const names = before.tep.map(({ ten }) => ten).join(', ')
-    const text = `“${paper.ten}” đã có bản ký (${names}). Thay bằng ${kept.length} file mới?`
+    const text = `“${paper.name}” đã có bản ký (${names}). Thay bằng ${kept.length} file mới?`
     if (!(await ask({ title: 'Thay bản ký', text, yes: 'Thay bản ký', no: 'Giữ bản cũ' }))) return false
   }
-  showToast(`Đang lưu bản ký “${paper.ten}”…`, 'info')
+  showToast(`Đang lưu bản ký “${paper.name}”…`, 'info')
   const { uploadFile } = await import('#utils/offline/attachments')
   const stored: StoredFile[] = []
   for (const [at, file] of kept.entries()) {
@@ -89,7 +89,7 @@ export function moBanKy(template: string) {
   if (!paper || !copy) return
   if (copy.tep.length === 1) return openStoredFile(copy.tep[0]!)
   showDialog(
-    `Bản ký — ${paper.ten}`,
+    `Bản ký — ${paper.name}`,
     html`<div class="d-grid gap-2">
       ${copy.tep.map((file) =>
         button(`📄 ${file.ten}`, () => openStoredFile(file), {
@@ -97,7 +97,7 @@ export function moBanKy(template: string) {
         }),
       )}
     </div>`,
-    [{ nhan: 'Đóng' }],
+    [{ label: 'Đóng' }],
   )
 }
 
@@ -106,8 +106,8 @@ export function xoaBanKy(template: string) {
   if (!paper || !copy || !me.writes) return
   showDialog(
     'Gỡ bản ký',
-    `Gỡ bản ký ${paper.ma} ${paper.ten} (${copy.tep.length} file) khỏi bộ hồ sơ đã ký? File bị xoá hẳn khỏi kho lưu trữ; dữ liệu gói đã sửa theo bản ký giữ nguyên.`,
-    [{ nhan: 'Gỡ bản ký', loai: 'do', xuLy: () => void remove(template, copy) }, { nhan: 'Huỷ' }],
+    `Gỡ bản ký ${paper.number} ${paper.name} (${copy.tep.length} file) khỏi bộ hồ sơ đã ký? File bị xoá hẳn khỏi kho lưu trữ; dữ liệu gói đã sửa theo bản ký giữ nguyên.`,
+    [{ label: 'Gỡ bản ký', look: 'danger', run: () => void remove(template, copy) }, { label: 'Huỷ' }],
   )
 }
 
@@ -135,10 +135,10 @@ async function remove(template: string, copy: SignedCopy) {
 
 /** As the documents follow one another in the procedure. */
 function thuTuDaKy(pack: ProcurementPackage): { vb: PackageDocument; tep: StoredFile[] }[] {
-  const place = ({ ngay }: PackageDocument) => DATED_DOCUMENTS.findIndex(([code]) => code === ngay)
+  const place = ({ dayCode }: PackageDocument) => DATED_DOCUMENTS.findIndex(([code]) => code === dayCode)
   return everyDocument(pack)
     .flatMap((vb) => {
-      const copy = signedCopyOf(pack, vb.khuon)
+      const copy = signedCopyOf(pack, vb.template)
       return copy ? [{ vb, tep: copy.tep }] : []
     })
     .sort((a, b) => place(a.vb) - place(b.vb))
@@ -153,7 +153,7 @@ export async function xuatBoDaKy(button: HTMLButtonElement) {
     await whileButtonBusy(button, async () => {
       const pack = await latestPackage()
       const copies = thuTuDaKy(pack)
-      const missing = vanBanCuaGoi(pack).filter(({ ngay, khuon }) => ngay && !signedCopyOf(pack, khuon))
+      const missing = vanBanCuaGoi(pack).filter(({ dayCode, template }) => dayCode && !signedCopyOf(pack, template))
       const name = pack.ten_goi.trim()
       const { merged, failed } = await ghepPdf(
         copies.flatMap(({ tep }) => tep),
@@ -165,7 +165,7 @@ export async function xuatBoDaKy(button: HTMLButtonElement) {
       showToast(
         `Đã ghép ${copies.length} văn bản đã ký (${merged.getPageCount()} trang).` +
           (failed.length ? ` Không ghép được: ${failed.join(', ')}.` : '') +
-          (missing.length ? ` Còn thiếu bản ký: ${missing.map(({ ma }) => ma).join(', ')}.` : ''),
+          (missing.length ? ` Còn thiếu bản ký: ${missing.map(({ number }) => number).join(', ')}.` : ''),
         failed.length || missing.length ? 'warning' : 'info',
       )
     })
@@ -186,7 +186,7 @@ export async function taiTepDaKy(pack: ProcurementPackage): Promise<ExtraFile[]>
       const extension = /\.[a-z\d]{2,5}$/i.exec(ten)?.[0] ?? '.pdf'
       try {
         const data = new Uint8Array(await getBytes(ref(storage, path)))
-        found.push({ ten: `Da ky/${vb.ma} - ${plain(vb.ten)}${number}${extension}`, data })
+        found.push({ ten: `Da ky/${vb.number} - ${plain(vb.name)}${number}${extension}`, data })
       } catch (error) {
         console.error(error)
         failed.push(ten)

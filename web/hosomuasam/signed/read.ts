@@ -55,7 +55,7 @@ export const isBeingRead = (path: string | undefined) => !!path && reading.has(p
 /** `files`: just uploaded; else the stored ones are read. `auto` takes over at once what the copy says otherwise. */
 export async function phanTichDaKy(template: string, files: Blob[] = [], auto = false): Promise<boolean> {
   const [pack, id] = [page.package, page.packageId]
-  const paper = pack && vanBanCuaGoi(pack).find((one) => one.khuon === template)
+  const paper = pack && vanBanCuaGoi(pack).find((one) => one.template === template)
   const copy = paper && signedCopyOf(pack, template)
   const path = copy?.tep[0]?.path
   if (!copy || !path || reading.has(path) || !me.writes) return false
@@ -79,7 +79,7 @@ export async function phanTichDaKy(template: string, files: Blob[] = [], auto = 
     const read = chuanHoaDaKy(jsonOf(answer))
     if (!page.package || page.packageId !== id) {
       showToast(
-        `Đã chuyển sang gói khác khi AI chưa đọc xong bản ký “${paper.ten}” — mở lại gói “${pack.ten_goi}”, bấm 🔍 cạnh bản ký rồi “🔄 Cho AI đọc lại”.`,
+        `Đã chuyển sang gói khác khi AI chưa đọc xong bản ký “${paper.name}” — mở lại gói “${pack.ten_goi}”, bấm 🔍 cạnh bản ký rồi “🔄 Cho AI đọc lại”.`,
         'warning',
       )
       return false
@@ -89,12 +89,12 @@ export async function phanTichDaKy(template: string, files: Blob[] = [], auto = 
     void luuGoi().then((saved) => (saved ? taiKinhNghiem() : undefined))
     if (!auto) {
       const { ma, nhan } = trangThaiBanKy(page.package, paper)
-      showToast(`Đã đọc bản ký “${paper.ten}”: ${nhan}`, ma === 'hop_le' ? 'info' : 'warning')
+      showToast(`Đã đọc bản ký “${paper.name}”: ${nhan}`, ma === 'hop_le' ? 'info' : 'warning')
     }
     return true
   } catch (error) {
     console.error(error)
-    showToast(`AI chưa đọc được bản ký “${paper.ten}”: ${reasonOf(error)}`, 'error')
+    showToast(`AI chưa đọc được bản ký “${paper.name}”: ${reasonOf(error)}`, 'error')
     return false
   } finally {
     reading.delete(path)
@@ -114,7 +114,7 @@ function take(
   read: SignedReading,
   { printed, words, auto }: Comparison,
 ) {
-  const copy = signedCopyOf(pack, paper.khuon)!
+  const copy = signedCopyOf(pack, paper.template)!
   copy.ai = read
   // Read again, it stays signed by those who had to sign it then.
   if (!copy.phai_ky?.length || missingSignatures(read, copy.phai_ky).length) copy.phai_ky = nguoiPhaiKy(pack, paper)
@@ -133,7 +133,7 @@ function take(
       const changes = xepSuaDoi(wording, { chuTruoc: printed, chuSau: words(corrected), oChu })
       const isClear = ({ cach, o = [] }: (typeof changes)[number]) =>
         cach === 'khuon' || (cach === 'o' && o.every(isFree))
-      if (auto) applied.push(...apCauChu(pack, changes.filter(isClear), paper.khuon))
+      if (auto) applied.push(...apCauChu(pack, changes.filter(isClear), paper.template))
       copy.ai.sua_doi_xem = changes
         .filter((change) => change.cach !== 'da_khop' && !(auto && isClear(change)))
         .map(({ cu, moi, ly }) => ({ cu, moi, ...(ly && { ly }) }))
@@ -150,7 +150,7 @@ export const rereadProgress = () => progress
 
 export async function docLaiMoiBanKy() {
   const [pack, id] = [page.package, page.packageId]
-  const documents = pack ? vanBanCuaGoi(pack).filter(({ khuon }) => signedCopyOf(pack, khuon)) : []
+  const documents = pack ? vanBanCuaGoi(pack).filter(({ template }) => signedCopyOf(pack, template)) : []
   const n = documents.length
   if (!n || progress || !me.writes) return
   const text =
@@ -159,11 +159,11 @@ export async function docLaiMoiBanKy() {
   if (!(await ask({ title: 'Đọc lại mọi bản ký', text, yes: 'Đọc lại' }))) return
   let done = 0
   try {
-    for (const [at, { ma, khuon }] of documents.entries()) {
+    for (const [at, { number, template }] of documents.entries()) {
       if (page.packageId !== id) return showToast('Đã chuyển gói — dừng đọc lại', 'warning')
-      progress = `🔄 Đang đọc ${at + 1}/${n}: ${ma}…`
+      progress = `🔄 Đang đọc ${at + 1}/${n}: ${number}…`
       redraw()
-      if (await phanTichDaKy(khuon, [], true)) done++
+      if (await phanTichDaKy(template, [], true)) done++
     }
     showToast(
       `Đã đọc lại ${done}/${n} bản ký và sửa theo bản ký — bấm 🔍 từng văn bản để xem đã sửa gì. ` +

@@ -66,7 +66,7 @@ const copyOf = (template = tm) => page.package!.da_ky[template] as SignedCopy
 const status = () =>
   trangThaiBanKy(
     page.package!,
-    vanBanCuaGoi(page.package!).find(({ khuon }) => khuon === tm)!,
+    vanBanCuaGoi(page.package!).find(({ template }) => template === tm)!,
   ).ma
 
 let answer: object = {}

@@ -22,11 +22,11 @@ function known({ da_ky }: ProcurementPackage): Known {
 }
 
 export function knownStatus(pack: ProcurementPackage, paper: PackageDocument): SignedStatus {
-  if (!signedCopyOf(pack, paper.khuon)) return trangThaiBanKy(pack, paper)
+  if (!signedCopyOf(pack, paper.template)) return trangThaiBanKy(pack, paper)
   const all = known(pack)
   const own = all.get(pack.da_ky) ?? { status: {} }
   all.set(pack.da_ky, own)
   // Packages of the list may have been stored before a field existed.
   const whole = () => (all === listed ? { ...goiMoi(page.settings), ...pack } : pack)
-  return (own.status[paper.khuon] ??= trangThaiBanKy(whole(), paper, () => (own.data ??= duLieuVanBan(whole()))))
+  return (own.status[paper.template] ??= trangThaiBanKy(whole(), paper, () => (own.data ??= duLieuVanBan(whole()))))
 }

@@ -80,7 +80,7 @@ export const chuyenSangBangKe = (button: HTMLButtonElement) =>
           Gói ${ten} lập nhầm theo quy trình mua sắm — xoá khỏi danh sách? (Dữ liệu vẫn giữ trong hệ thống, khôi phục
           được.)
         </p>`,
-      [{ nhan: 'Xoá gói lập nhầm', loai: 'do', xuLy: () => void xoaGoiNham(id) }, { nhan: 'Giữ lại' }],
+      [{ label: 'Xoá gói lập nhầm', look: 'danger', run: () => void xoaGoiNham(id) }, { label: 'Giữ lại' }],
     )
   }).catch((error: unknown) => {
     console.error(error)

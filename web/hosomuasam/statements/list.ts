@@ -109,9 +109,9 @@ function askMonth(title: string, month: string, before?: Statement) {
       />`,
     [
       {
-        nhan: 'Tạo bộ hồ sơ',
-        loai: 'chinh',
-        xuLy() {
+        label: 'Tạo bộ hồ sơ',
+        look: 'main',
+        run() {
           if (!month) return false
           taoBangKe({ month, name: name.trim(), before }).catch((error: unknown) =>
             showToast(`Chưa tạo được: ${reasonOf(error)}`, 'error'),
@@ -119,7 +119,7 @@ function askMonth(title: string, month: string, before?: Statement) {
           return undefined
         },
       },
-      { nhan: 'Huỷ' },
+      { label: 'Huỷ' },
     ],
   )
 }

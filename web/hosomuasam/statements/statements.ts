@@ -238,7 +238,7 @@ export function deleteStatement() {
   showDialog(
     'Xoá bộ hồ sơ thanh toán?',
     `Bộ “${tenBk(statement)}” sẽ bị ẩn khỏi danh sách. Dữ liệu vẫn giữ trong hệ thống (khôi phục được khi cần).`,
-    [{ nhan: 'Xoá', loai: 'do', xuLy: () => void hide(statement) }, { nhan: 'Huỷ' }],
+    [{ label: 'Xoá', look: 'danger', run: () => void hide(statement) }, { label: 'Huỷ' }],
   )
 }
 
