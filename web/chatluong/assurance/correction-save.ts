@@ -7,8 +7,8 @@ import { showToast } from '#components/toast'
 import type { CorrectionKind, CorrectiveAction } from '#records/corrective-actions'
 import { AUDIT_ROUNDS, type AuditRound } from '#records/laboratory-assurance'
 import { withFindingIds, findingOfSheet, linkedFindings } from '#chatluong/assurance/core/audits-rules'
-import { CAR_LOAI, isSigned, isPending } from '#chatluong/assurance/core/corrections-rules'
-import { copyOf } from '#chatluong/register-frame/register-book'
+import { CAR_LOAI, isPending, isSigned, lackingOf } from '#chatluong/assurance/core/corrections-rules'
+import { copyOf, trimmed } from '#chatluong/register-frame/register-book'
 import { db, doc, runTransaction } from '#utils/db'
 import { today } from '#utils/dates'
 import { saySame } from '#utils/together/merge'
@@ -71,21 +71,6 @@ export function storeSheet(sheet: OpenSheet, silent: boolean): Promise<boolean> 
   return mine
 }
 
-const trimmed = (row: CorrectiveAction) =>
-  Object.fromEntries(
-    Object.entries(row).map(([field, value]) => [field, typeof value === 'string' ? value.trim() : value]),
-  ) as unknown as CorrectiveAction
-
-/** What an auditor looks for on a request that is done. */
-const lackingOf = ({ rootCauseAnalysis, bienPhap, actionsText, evidence, tepBangChung }: CorrectiveAction) =>
-  [
-    !rootCauseAnalysis && 'nguyên nhân',
-    !bienPhap && !actionsText && 'biện pháp',
-    !evidence && !tepBangChung?.length && 'bằng chứng hoàn thành',
-  ]
-    .filter(Boolean)
-    .join(', ')
-
 /** Who closes a sheet, or locks it with its signed copy, reads first what a colleague has written since it was opened. */
 async function hasNews({ kind, row, before }: OpenSheet) {
   if (!before || !(await corrections.load())) return false
@@ -95,45 +80,51 @@ async function hasNews({ kind, row, before }: OpenSheet) {
   const [was, is, mine] = versions as [Values, Values, Values]
   const news = Object.keys(is).filter((field) => !isSame(is[field], was[field]) && isSame(mine[field], was[field]))
   for (const field of news) for (const shown of [row, before]) Object.assign(shown, copyOf({ [field]: is[field] }))
+  if (news.length) redraw()
   return news.length > 0
 }
 type Values = Record<string, unknown>
 const isSame = (one: unknown, other: unknown) => saySame({ one }, { one: other })
 
+/** Answers what the person hears of its number, where another sheet has got the proposed one. */
+async function store(sheet: OpenSheet, written: CorrectiveAction, silent: boolean) {
+  const { row, before, proposed } = sheet
+  const locked = isSigned(before)
+  const isProposed = written.carCode === proposed && !locked
+  if (isProposed) written.carCode = await freeNumber({ ...written, id: before?.id })
+  const change = locked ? { tepDaKy: row.tepDaKy ?? [] } : written
+  const write = () => corrections.save({ ...before, ...change } as CorrectiveAction, before)
+  // Then the dialog closes, with all that would be typed meanwhile.
+  const saved = await (silent ? write() : withProgress('Đang lưu…', write))
+  const entry = isProposed && !before && saved.sent ? await withOwnNumber(saved.entry) : saved.entry
+  sheet.before = copyOf(entry)
+  sheet.proposed = undefined
+  if (!isProposed || entry.carCode === proposed) return ''
+  row.carCode = entry.carCode
+  return ` với số ${entry.carCode}: ${proposed} đã có phiếu khác dùng`
+}
+
+function refuse(reason: string) {
+  showToast(reason, 'warning')
+  return false
+}
+
 async function save(sheet: OpenSheet, silent: boolean) {
   const { kind, row, before, dialog } = sheet
   const written = trimmed(row)
-  if (!written.carCode) {
-    showToast('Nhập số phiếu', 'warning')
-    return false
-  }
+  if (!written.carCode) return refuse('Nhập số phiếu')
   const locked = isSigned(before)
   const closes = !isPending(written) && (!before || isPending(before))
   const signs = isSigned(written) && !locked
-  if ((closes || signs) && (await hasNews(sheet))) {
-    redraw()
-    showToast('Phiếu này vừa được sửa trên máy khác. Xem lại rồi bấm lần nữa.', 'warning')
-    return false
-  }
+  if ((closes || signs) && (await hasNews(sheet)))
+    return refuse('Phiếu này vừa được sửa trên máy khác. Xem lại rồi bấm lần nữa.')
   const lacking = kind === 'yhk' && !silent && !locked && closes && lackingOf(written)
   if (lacking && !(await ask({ title: `Phiếu chưa có ${lacking}. Vẫn đóng phiếu?`, yes: 'Vẫn đóng', no: 'Xem lại' })))
     return false
   dialog.changed = false
   let note = ''
   try {
-    const isProposed = written.carCode === sheet.proposed && !locked
-    if (isProposed) written.carCode = await freeNumber({ ...written, id: before?.id })
-    const change = locked ? { tepDaKy: row.tepDaKy ?? [] } : written
-    const store = () => corrections.save({ ...before, ...change } as CorrectiveAction, before)
-    // Then the dialog closes, with all that would be typed meanwhile.
-    const saved = await (silent ? store() : withProgress('Đang lưu…', store))
-    const entry = isProposed && !before && saved.sent ? await withOwnNumber(saved.entry) : saved.entry
-    if (isProposed && entry.carCode !== sheet.proposed) {
-      row.carCode = entry.carCode
-      note = ` với số ${entry.carCode}: ${sheet.proposed} đã có phiếu khác dùng`
-    }
-    sheet.before = copyOf(entry)
-    sheet.proposed = undefined
+    note = await store(sheet, written, silent)
   } catch (error) {
     dialog.changed = true
     await corrections.load()
@@ -142,7 +133,7 @@ async function save(sheet: OpenSheet, silent: boolean) {
     showToast(`Lỗi: ${reason}`, 'error')
     return false
   }
-  if (!locked) await linkToFinding(sheet.before, before?.auditRoundId)
+  if (!locked) await linkToFinding(sheet.before!, before?.auditRoundId)
   redraw()
   if (silent) return true
   showToast(`Đã lưu ${CAR_LOAI[kind].label.toLowerCase()}${note}`, 'success')

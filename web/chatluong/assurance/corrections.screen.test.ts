@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { AUDIT_ROUNDS, EVALUATIONS } from '#records/laboratory-assurance'
 import { ISO_NCRS, OLDER_CORRECTIONS } from '#records/shared-register'
-import { nextSheetNumber } from '#chatluong/assurance/core/corrections-rules'
+import { lackingOf, nextSheetNumber } from '#chatluong/assurance/core/corrections-rules'
 import { modules } from '#utils/modules'
 import { audits, corrections, evaluations } from './assurance-books'
 import { openCAR } from './correction-form'
@@ -19,6 +19,12 @@ test('numbers count by kind and year, whatever unit stands behind them', () => {
   expect(nextSheetNumber('yhk', 2025, sheets, '/QLCL')).toBe('HĐKP-2025-013/QLCL')
   expect(nextSheetNumber('yhk', 2026, sheets)).toBe('HĐKP-2026-001')
   expect(nextSheetNumber('suachua', 2025, sheets)).toBe('SC-2025-1000')
+})
+
+test('a request that is closed names what an auditor would miss', () => {
+  const sheet = { carCode: 'HĐKP-2025-001', rootCauseAnalysis: 'Máy cũ' }
+  expect(lackingOf(sheet)).toBe('biện pháp, bằng chứng hoàn thành')
+  expect(lackingOf({ ...sheet, actionsText: 'Thay máy', evidence: 'Biên bản' })).toBe('')
 })
 
 test('sheets live in the shared register: moved once, changed in parts, closed by their signed copy', async () => {

@@ -81,6 +81,12 @@ export async function refuseOther(transaction: Transaction, place: DocumentRefer
 
 export const copyOf = <Value>(value: Value) => JSON.parse(JSON.stringify(value)) as Value
 
+/** Without the blanks around what was typed. */
+export const trimmed = <Row extends object>(row: Row) =>
+  Object.fromEntries(
+    Object.entries(row).map(([name, value]) => [name, typeof value === 'string' ? value.trim() : value]),
+  ) as Row
+
 export interface BookOptions<Row extends object> {
   /** Of the collection: what older records lack, one of which would stop the whole list. */
   holds?: Declaration<Row>

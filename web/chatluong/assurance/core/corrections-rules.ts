@@ -1,4 +1,5 @@
 // Corrective actions: their kinds, states and numbers, and what the management system reads of them.
+import { lacking } from '#chatluong/frame/core/lacking'
 import type { CorrectionKind, CorrectionStatus, CorrectiveAction } from '#records/corrective-actions'
 import { isDay } from '#utils/dates'
 import { documentId } from '#utils/text'
@@ -103,3 +104,11 @@ export const storedCorrection = ({ status, ...fields }: Partial<CorrectiveAction
 
 export const isSigned = (sheet: Pick<CorrectiveAction, 'tepDaKy'> | undefined) => !!sheet?.tepDaKy?.length
 export const isPending = ({ status }: CorrectiveAction) => sharedStatus(status) !== 'closed'
+
+/** What an auditor looks for on a request that is done. */
+export const lackingOf = ({ rootCauseAnalysis, bienPhap, actionsText, evidence, tepBangChung }: CorrectiveAction) =>
+  lacking([
+    [rootCauseAnalysis, 'nguyên nhân'],
+    [bienPhap || actionsText, 'biện pháp'],
+    [evidence || tepBangChung?.length, 'bằng chứng hoàn thành'],
+  ]).join(', ')

@@ -15,7 +15,7 @@ import { unroll } from '#components/tables/unroll'
 import { type Training, TRAININGS_FIELDS } from '#records/laboratory-people'
 import { findPerson, codedPeople, mayKeepPeople, myId, orTell, trainings } from '#chatluong/people/people-books'
 import { offerPeople } from '#chatluong/people/people-module'
-import { copyOf, type Stored } from '#chatluong/register-frame/register-book'
+import { copyOf, type Stored, trimmed } from '#chatluong/register-frame/register-book'
 import { formDraft, type Field, registerFields } from '#chatluong/register-frame/register-form'
 import { followBadge, followUp, kindLabel, oldCopy } from '#chatluong/register-frame/register-list'
 import { showDay } from '#utils/dates'
@@ -119,11 +119,6 @@ const judgement: readonly Field[] = [
   { name: 'ketLuan', label: 'Kết luận', suggest: ['Đạt', 'Không đạt'] },
   { name: 'ghiChu', label: 'Ghi chú', width: 'full' },
 ]
-
-const trimmed = <Row extends object>(row: Row) =>
-  Object.fromEntries(
-    Object.entries(row).map(([name, value]) => [name, typeof value === 'string' ? value.trim() : value]),
-  ) as Row
 
 /** A new one may begin with what is known of it. */
 function openTraining(id?: string, known: Partial<Training> = {}) {
