@@ -5,6 +5,7 @@ import { askOnce, openDialog } from '#components/dialog'
 import { type Form, type FormField, ModalForm } from '#components/forms/modal-form'
 import { showToast } from '#components/toast'
 import { SHORTEST_PASSWORD, TO_READ } from '#nhansu/constants'
+import { problemOf } from '#nhansu/core/employee-form'
 import { type Employee, employeeOf, isOut } from '#nhansu/core/people'
 import { isDirector } from '#nhansu/core/rights'
 import { NhansuPerms } from '#nhansu/permissions'
@@ -12,7 +13,7 @@ import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
 import { formerNumber, othersNumber, whatStays } from '#nhansu/what-stays'
 import { type GlobalRole, isEmployed, type Personnel, type PersonnelPrivate, roleOf } from '#records/personnel'
-import { isPhone, PERSONNEL_FIELDS } from '#records/personnel-fields'
+import { PERSONNEL_FIELDS } from '#records/personnel-fields'
 import { dayOf, instantOf, isDay, showDay } from '#utils/dates'
 import { mineStays } from '#utils/together/both-told'
 import { codeIn, faultsOf } from '#utils/documents/declared'
@@ -48,6 +49,8 @@ const dates = ['dateOfBirth', 'hireDate'] as const
 const bank = { accountNo: 'Số tài khoản', bankName: 'Ngân hàng', accountName: 'Chủ tài khoản', branch: 'Chi nhánh' }
 type BankField = keyof typeof bank
 
+const choicesOf = (labels: Record<string, string>): Choice[] =>
+  Object.entries(labels).map(([value, label]) => ({ value, label }))
 const statuses = { active: 'Đang làm', inactive: 'Tạm ngưng', resigned: 'Nghỉ việc' }
 
 /** Words of older records. */
@@ -120,7 +123,7 @@ export async function openEmployeeForm(id?: string) {
   const shown = shownOf(person ?? start, card)
   const levelOf = (position: string) => NhansuState.positions.find((one) => one.id === position)?.level
   const disabled = !admin && !!person && isDirector(person, levelOf)
-  const select = (key: string, label: string, options: FormField['options'], placeholder: string | undefined) =>
+  const select = (key: string, label: string, options: FormField['options'], placeholder?: string) =>
     ({ key, label, type: 'select', options, placeholder }) as const
   const fields: FormField[] = [
     { key: 'hoTen', label: 'Họ và tên *' },
@@ -155,12 +158,7 @@ export async function openEmployeeForm(id?: string) {
     { key: 'hireDate', label: 'Ngày vào', type: 'date' },
     { key: 'contractType', label: 'Loại hợp đồng' },
     {
-      ...select(
-        'status',
-        'Trạng thái',
-        Object.entries(statuses).map(([value, label]) => ({ value, label })),
-        undefined,
-      ),
+      ...select('status', 'Trạng thái', choicesOf(statuses)),
       disabled,
       hint: disabled ? 'Phòng ban, chức vụ và trạng thái của lãnh đạo do quản trị viên cập nhật.' : undefined,
     },
@@ -168,12 +166,7 @@ export async function openEmployeeForm(id?: string) {
     ...(admin && person?.id !== NhansuState.currentUser?.id
       ? [
           {
-            ...select(
-              'role',
-              'Vai trò hệ thống',
-              Object.entries(NhansuState.ROLE_LABELS).map(([value, label]) => ({ value, label })),
-              undefined,
-            ),
+            ...select('role', 'Vai trò hệ thống', choicesOf(NhansuState.ROLE_LABELS)),
             hint: 'Quyền theo ứng dụng cấp ở trang Phân quyền.',
           },
         ]
@@ -230,82 +223,60 @@ async function save(
     Object.entries(data).map(([key, value]) => [key, key === 'password' ? String(value) : String(value ?? '').trim()]),
   )
   const { username = '', password = '', ...values } = typed
-  if (!values.hoTen) return wrong(form!, 'hoTen', 'Nhập họ tên')
-  const card = values.cccd?.replace(/\D/g, '')
-  if (values.cccd && values.cccd !== shown.cccd && card?.length !== 12)
-    return wrong(form!, 'cccd', 'Số CCCD gồm 12 chữ số')
-  if (card && values.cccd !== shown.cccd) values.cccd = card
-  for (const key of dates) if (values[key] && !isDay(values[key])) return wrong(form!, key, 'Ngày không hợp lệ')
-  if (values.phone && values.phone !== shown.phone && !isPhone(values.phone))
-    return wrong(form!, 'phone', 'Số điện thoại chỉ gồm chữ số')
-  if (values.accountNo !== shown.accountNo && /[^\d\s.-]/.test(values.accountNo ?? ''))
-    return wrong(form!, 'accountNo', 'Số tài khoản chỉ gồm chữ số')
-  const code =
-    values.employeeCode !== shown.employeeCode && codeIn(PERSONNEL_FIELDS, 'employeeCode', values.employeeCode ?? '')
-  const same = NhansuState.allPersonnel.find(
-    (one) => code && one.id !== person?.id && !isOut(one) && one.employeeCode.toUpperCase() === code,
-  )
-  if (same) return wrong(form!, 'employeeCode', `Mã ${same.employeeCode} đã là của ${same.hoTen}`)
-  if (code) values.employeeCode = code
-  if (card && values.cccd !== shown.cccd) {
-    const holders = await NhansuServices.holdersOfCard(card).catch((): string[] => [])
-    const other = NhansuState.allPersonnel.find(
-      (one) => one.id !== person?.id && !isOut(one) && holders.includes(one.id),
-    )
-    if (other) return wrong(form!, 'cccd', `Số CCCD này đã là của ${other.hoTen} (${other.employeeCode})`)
-  }
+  values.employeeCode = codeIn(PERSONNEL_FIELDS, 'employeeCode', values.employeeCode ?? '', shown.employeeCode)
+  if (values.cccd && values.cccd !== shown.cccd) values.cccd = values.cccd.replace(/\D/g, '') || values.cccd
   const changed = changedFields(values, shown) as Record<string, string>
-  const wrongly = faultsOf(PERSONNEL_FIELDS, changed, undefined, values).find(({ unlikely }) => !unlikely)
-  if (wrongly) return wrong(form!, wrongly.field, wrongly.text)
-  const doubt = code ? await othersNumber(code, values.hoTen) : ''
+  const { cccd, employeeCode: code } = changed
+  const others = NhansuState.allPersonnel.filter((one) => one.id !== person?.id && !isOut(one))
+  const holders = cccd ? await NhansuServices.holdersOfCard(cccd).catch((): string[] => []) : []
+  const problem =
+    problemOf(typed, changed, others, holders) ??
+    faultsOf(PERSONNEL_FIELDS, changed, undefined, values).find(({ unlikely }) => !unlikely)
+  if (problem) return wrong(form!, problem.field, problem.text)
+
+  const doubt = code ? await othersNumber(code, values.hoTen!) : ''
   const lost =
     person && changed.status === 'resigned'
       ? `Nghỉ việc: ảnh và dữ liệu khuôn mặt của ${values.hoTen} bị xóa ngay, không lấy lại được. Chỉ tạm nghỉ thì chọn “Tạm ngưng”.`
       : ''
   if (!(await askOnce([doubt, lost].filter(Boolean), form!))) return false
-  if (person) {
-    const theirs: string[] = []
-    const look = (stored: Personnel) => {
-      const now = shownOf(employeeOf({ ...stored, id: person.id }), undefined)
-      const both = Object.keys(changed).filter(
-        (key) => key !== 'cccd' && !(key in bank) && now[key] !== shown[key] && now[key] !== values[key],
-      )
-      theirs.splice(0, Infinity, ...both.map((key) => wordsFor(key, now[key])))
-    }
-    // An older mark would go on making him an administrator.
-    const mark = person.isAdmin !== undefined && 'role' in changed && { isAdmin: changed.role === 'admin' }
-    const fields = { ...fieldsOf(changed, values), ...mark }
-    const saved = await store(() => NhansuServices.savePersonnel(person.id, fields, look))
-    if (saved && theirs.length) showToast(mineStays(theirs), 'warning')
-    const hasLeft = 'status' in changed && changed.status !== 'active'
-    // Who comes back has again what nobody took from him when he left.
-    if (saved && ('status' in changed || 'department' in changed)) {
-      const department = changed.department ?? person.department ?? ''
-      const kept = await whatStays(person, NhansuState.allTeams, hasLeft ? undefined : department)
-      if (kept) showToast(kept, 'warning', TO_READ)
-    }
-    if (saved && 'employeeCode' in changed && !hasLeft) {
-      const twice = await formerNumber(person)
-      if (twice) showToast(twice, 'warning', TO_READ)
-    }
-    return saved
-  }
+  if (!person) return addPerson(username, password, values)
 
-  if (!username) return wrong(form!, 'username', 'Nhập tên đăng nhập')
-  if (password.length < SHORTEST_PASSWORD) return wrong(form!, 'password', `Mật khẩu ≥ ${SHORTEST_PASSWORD} ký tự`)
-  const all = Object.fromEntries(Object.entries(values).filter(([key, value]) => value || key === 'hoTen'))
-  const record = { role: 'user' as GlobalRole, ...fieldsOf(all, values) }
-  let problem: ReturnType<typeof accountProblem>
-  const stored = await store(async () => {
-    try {
-      await NhansuServices.createPersonnelWithAuth(username, password, record)
-    } catch (error) {
-      problem = accountProblem(error)
-      throw problem ? new Error(problem.text) : error
-    }
-  }, 'Đã thêm nhân sự')
-  if (problem) form!.setFieldError(problem.field, problem.text)
-  return stored
+  let theirs: string[] = []
+  const look = (stored: Personnel) => {
+    const now = shownOf(employeeOf({ ...stored, id: person.id }), undefined)
+    const isTheirs = (key: string) =>
+      key !== 'cccd' && !(key in bank) && now[key] !== shown[key] && now[key] !== values[key]
+    theirs = Object.keys(changed).flatMap((key) => (isTheirs(key) ? wordsFor(key, now[key]) : []))
+  }
+  // An older mark would go on making him an administrator.
+  const mark = person.isAdmin !== undefined && 'role' in changed && { isAdmin: changed.role === 'admin' }
+  const fields = { ...fieldsOf(changed, values), ...mark }
+  if (!(await store(() => NhansuServices.savePersonnel(person.id, fields, look)))) return false
+
+  if (theirs.length) showToast(mineStays(theirs), 'warning')
+  const hasLeft = 'status' in changed && changed.status !== 'active'
+  // Who comes back has again what nobody took from him when he left.
+  if ('status' in changed || 'department' in changed) {
+    const department = changed.department ?? person.department ?? ''
+    const kept = await whatStays(person, NhansuState.allTeams, hasLeft ? undefined : department)
+    if (kept) showToast(kept, 'warning', TO_READ)
+  }
+  const twice = 'employeeCode' in changed && !hasLeft && (await formerNumber(person))
+  if (twice) showToast(twice, 'warning', TO_READ)
+  return true
+}
+
+function addPerson(username: string, password: string, values: Record<string, string>) {
+  const filled = Object.fromEntries(Object.entries(values).filter(([, value]) => value))
+  const record = { role: 'user' as GlobalRole, ...fieldsOf(filled, values) }
+  const refused = (error: unknown) => {
+    const problem = accountProblem(error)
+    if (problem) form!.setFieldError(problem.field, problem.text)
+    throw problem ? new Error(problem.text) : error
+  }
+  const add = () => NhansuServices.createPersonnelWithAuth(username, password, record).catch(refused)
+  return store(add, 'Đã thêm nhân sự')
 }
 
 const passwordButton = (person: Employee) =>
