@@ -66,7 +66,7 @@ async function writeAll<Row>(rows: readonly Row[], what: string, write: (batch: 
   }
 }
 
-const _batchWrite = <Row extends object>(name: string, rows: readonly Row[], codeOf: (row: Row) => string) =>
+const saveRows = <Row extends object>(name: string, rows: readonly Row[], codeOf: (row: Row) => string) =>
   writeAll(
     rows.filter((row) => personnelFileId(codeOf(row))),
     'Đã ghi',
@@ -76,7 +76,7 @@ const _batchWrite = <Row extends object>(name: string, rows: readonly Row[], cod
  * Into the private parts. Who was not given personal data brings what is missing there, and changes nothing: answers how
  * many kept what they had.
  */
-async function _batchWritePii(rows: readonly { maNV: string }[]): Promise<number> {
+async function savePersonalParts(rows: readonly { maNV: string }[]): Promise<number> {
   const write = (batch: WriteBatch, row: { maNV: string }) =>
     void batch.set(doc(db, COL_HR.nhansu, personnelFileId(row.maNV), PII_SUB, PII_DOC), row, { merge: true })
   if (maySeePersonalData()) {
@@ -96,7 +96,7 @@ export async function importOrg(catalog: Catalog, file: File) {
     const { found: units, notes = [] } =
       (await firstOf(file, (rows, told) => readUnits(rows, catalog, thisMoment().toISOString(), told))) ?? {}
     if (!units) return await showAlert('Không thấy cột Mã/Tên')
-    await _batchWrite(COL_HR[catalog], units, ({ ma }) => ma)
+    await saveRows(COL_HR[catalog], units, ({ ma }) => ma)
     say('')
     changed('personnelFiles')
     const told = notes.map((text) => `\n⚠ ${text}`).join('')
@@ -311,13 +311,13 @@ export async function storePersonnelFiles(read: readonly FileRecord[]) {
     if (worker) logMove(batch, worker, place, moves)
   })
   say(`Đang ghi ${files.length} hồ sơ…`)
-  await _batchWrite(
+  await saveRows(
     COL_HR.nhansu,
     files.map(({ base }) => ({ ...base, ...noPrivateFields() }) as { maNV?: string }),
     ({ maNV = '' }) => maNV,
   )
   // Of people in the register alone, where the importer was not given personal data.
-  const kept = await _batchWritePii(personal)
+  const kept = await savePersonalParts(personal)
   const placed = people.filter(({ worker, place }) => place.idphongban ?? worker?.idphongban).length
   await loadMaster()
   forgetRoster()

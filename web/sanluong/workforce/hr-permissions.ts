@@ -24,7 +24,7 @@ const MAX_SHOWN = 50
 type Change = (grant: HrGrant | undefined) => HrGrant | undefined
 
 /** Changes the grant as it is stored by now, with its entry in the log. */
-async function _persistHrGrant(uid: string, action: string, change: Change) {
+async function saveGrant(uid: string, action: string, change: Change) {
   const put = (grant: HrGrant | undefined) => {
     if (grant) hrGrants[uid] = grant
     else delete hrGrants[uid]
@@ -57,7 +57,7 @@ async function _persistHrGrant(uid: string, action: string, change: Change) {
 }
 
 export const toggleHrGrant = (uid: string, on: boolean) =>
-  _persistHrGrant(uid, on ? 'hr_grant' : 'hr_revoke', () =>
+  saveGrant(uid, on ? 'hr_grant' : 'hr_revoke', () =>
     on ? { scope: '*', pii: false, by: me.id, at: thisMoment().toISOString() } : undefined,
   )
 
@@ -68,13 +68,13 @@ const granted =
 const teamsOf = ({ scope }: HrGrant) => (scope === '*' ? [] : scope)
 
 export const setHrScope = (uid: string, mode: 'all' | 'list') =>
-  _persistHrGrant(
+  saveGrant(
     uid,
     'hr_scope',
     granted((grant) => ({ ...grant, scope: mode === 'all' ? '*' : teamsOf(grant) })),
   )
 export const toggleHrDoi = (uid: string, team: string, on: boolean) =>
-  _persistHrGrant(
+  saveGrant(
     uid,
     'hr_scope',
     granted((grant) => {
@@ -83,7 +83,7 @@ export const toggleHrDoi = (uid: string, team: string, on: boolean) =>
     }),
   )
 const toggleHrPii = (uid: string, on: boolean) =>
-  _persistHrGrant(
+  saveGrant(
     uid,
     on ? 'hr_pii_grant' : 'hr_pii_revoke',
     granted((grant) => ({ ...grant, pii: on })),
@@ -139,7 +139,7 @@ function person(user: AccountHolder) {
   </div>`
 }
 
-function _renderHrPerm() {
+function grantList() {
   const { search, users } = grantees('hrPerm', MAX_SHOWN, ({ id }) => !!hrGrants[id])
   if (!users.length)
     return search ? 'Không tìm thấy người dùng.' : 'Chưa cấp cho ai. Gõ tên/mã người dùng để tìm và cấp quyền.'
@@ -151,7 +151,7 @@ export async function openHrPerm() {
   await openGrants({
     id: 'hrPerm',
     title: '🔐 Phân quyền nhân sự (HR)',
-    list: _renderHrPerm,
+    list: grantList,
     load: rereadHrAccess,
   })
 }

@@ -34,8 +34,8 @@ const MAX_SHOWN = 200
 const NAMESAKE = 'Là người khác cùng tên thì ghi ngày sinh vào file, hoặc thêm từng người.'
 
 /** Codes of the last import of this page's life, in the order of its rows. */
-let _lastImportIds: string[] = []
-export const canUndoImport = () => _lastImportIds.length > 0
+let importedCodes: string[] = []
+export const canUndoImport = () => importedCodes.length > 0
 
 interface Import {
   rows: ImportRow[]
@@ -260,7 +260,7 @@ async function saveImportWorkers(dialog: Dialog, state: Import) {
     if (written.length) {
       addToRegister(written)
       state.codes.push(...written.map(({ idnhanvien }) => idnhanvien))
-      _lastImportIds = [...state.codes]
+      importedCodes = [...state.codes]
     }
   }
   const { codes } = state
@@ -277,7 +277,7 @@ const isNamed = async (code: string) => Object.values(await countWorkerRecords(c
 /** Workers who have been weighed, given a panel or written up stay; so do those of whom nobody can tell. */
 export async function undoLastImport() {
   if (!guardEdit()) return
-  const codes = _lastImportIds
+  const codes = importedCodes
   if (!codes.length) return showAlert('Không có đợt nhập nào trong phiên này.')
   const title = `Hoàn tác đợt nhập vừa rồi: xóa ${codes.length} công nhân (chỉ những người CHƯA có sản lượng)?`
   if (!(await ask({ title, yes: 'Xóa đợt nhập', no: 'Giữ lại', danger: true }))) return
@@ -298,7 +298,7 @@ export async function undoLastImport() {
       console.warn(`[${code}]`, error)
       failed.push(code)
     }
-  _lastImportIds = failed
+  importedCodes = failed
   dropFromRegister(deleted)
   const skipped = weighed ? ` · bỏ qua ${weighed} CN đã có sản lượng` : ''
   const left = failed.length

@@ -34,7 +34,7 @@ import {
 const idOf = (key: string) => `hs_${key}`
 
 /** The input of one field: a list, a text with suggestions, a day, or a text. */
-function _hsInput(key: string, type: 'date' | 'text', value: string, take: (value: string) => void) {
+function fileInput(key: string, type: 'date' | 'text', value: string, take: (value: string) => void) {
   const options = HOSO_OPT[key]
   const listen = ({ target }: Event) => take((target as HTMLInputElement).value)
   if (options) {
@@ -63,7 +63,7 @@ const fields = (file: OpenFile, list: readonly FileField[]) =>
       ([, key, isDate]) =>
         html`<div class="col-12 col-sm-6 col-lg-4">
           <label class="form-label" for=${idOf(key)}>${FILE_LABELS[key] ?? key}</label>
-          ${_hsInput(key, isDate ? 'date' : 'text', file.values[key] ?? '', (value) => (file.values[key] = value))}
+          ${fileInput(key, isDate ? 'date' : 'text', file.values[key] ?? '', (value) => (file.values[key] = value))}
         </div>`,
     )}
   </div>`

@@ -40,7 +40,7 @@ export const register = {
 // ---- what personnel files say
 
 type Roster = Map<string, Pick<PersonnelFile, 'phongBan' | 'boPhan'>>
-let _wkRoster: Roster | undefined
+let unitsInFiles: Roster | undefined
 let loading: Promise<void> | undefined
 /** The files could not be read: people without a unit stand under "(Chưa phân đội)" meanwhile. */
 export let rosterMissing = false
@@ -48,7 +48,7 @@ export let rosterMissing = false
 /** The files within the person's grant, once; after a failure the next opening tries again. */
 export function ensureRoster() {
   const grant = myHrGrant()
-  if (_wkRoster || !grant) return
+  if (unitsInFiles || !grant) return
   const files = collection(db, COL_HR.nhansu)
   loading ??= (async () => {
     try {
@@ -56,7 +56,7 @@ export function ensureRoster() {
         grant.scope === '*'
           ? [await readMany<PersonnelFile>(files)]
           : await Promise.all(grant.scope.map((unit) => readMany<PersonnelFile>(files, [['idphongban', '==', unit]])))
-      _wkRoster = new Map(parts.flat().map(({ id, data }) => [id, { phongBan: data.phongBan, boPhan: data.boPhan }]))
+      unitsInFiles = new Map(parts.flat().map(({ id, data }) => [id, { phongBan: data.phongBan, boPhan: data.boPhan }]))
       rosterMissing = false
     } catch (error) {
       console.warn('[sanluong_nhansu]', (error as Error).message)
@@ -69,10 +69,10 @@ export function ensureRoster() {
 }
 /** After an import, or a changed file. */
 export function forgetRoster() {
-  _wkRoster = undefined
+  unitsInFiles = undefined
 }
 
-const inFile = (worker: Worker) => _wkRoster?.get(personnelFileId(worker.idnhanvien))
+const inFile = (worker: Worker) => unitsInFiles?.get(personnelFileId(worker.idnhanvien))
 export const workerDepartment = (worker: Worker) => worker.phongBanHS || inFile(worker)?.phongBan || ''
 export const workerSection = (worker: Worker) => worker.boPhanHS || inFile(worker)?.boPhan || ''
 const place = { department: workerDepartment, section: workerSection }
@@ -84,7 +84,7 @@ const distinct = (names: (string | undefined)[]) =>
 export function fileDepartments() {
   const units = new Set(ALLDOIS.map(({ ten_doi }) => unaccented(ten_doi)))
   const named = [
-    ...[...(_wkRoster?.values() ?? [])].map(({ phongBan }) => phongBan),
+    ...[...(unitsInFiles?.values() ?? [])].map(({ phongBan }) => phongBan),
     ...WORKERS.map((one) => one.phongBanHS),
   ]
   return distinct(named).filter((name) => !units.has(unaccented(name)))
@@ -92,7 +92,7 @@ export function fileDepartments() {
 /** Sections of such a department. */
 export const fileSections = (department: string) =>
   distinct([
-    ...[...(_wkRoster?.values() ?? [])].flatMap(({ phongBan, boPhan }) => (phongBan === department ? boPhan : [])),
+    ...[...(unitsInFiles?.values() ?? [])].flatMap(({ phongBan, boPhan }) => (phongBan === department ? boPhan : [])),
     ...WORKERS.flatMap(({ phongBanHS, boPhanHS }) => (phongBanHS === department ? boPhanHS : [])),
   ])
 
@@ -120,8 +120,8 @@ export const pointChoices = (unit: string) =>
 
 // ---- tree and list
 
-const _wkCounts = () => countWorkers(WORKERS, register.filter, place)
-export const registerNodes = () => unitNodes(_wkCounts(), { units: ALLDOIS, points: TOS, pointName: pointLabel })
+const workerCounts = () => countWorkers(WORKERS, register.filter, place)
+export const registerNodes = () => unitNodes(workerCounts(), { units: ALLDOIS, points: TOS, pointName: pointLabel })
 export const filteredWorkers = () => filterWorkers(WORKERS, register.filter, place)
 
 /** Beginnings of codes with their numbers; a choice whose last worker has gone is dropped. */

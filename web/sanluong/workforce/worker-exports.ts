@@ -29,19 +29,18 @@ const say = (which: keyof typeof exporting, text: string) => {
   redraw()
 }
 
-function _wkExportList() {
+function exportedWorkers() {
   const isFull = myHrGrant()?.scope === '*'
-  const ws = WORKERS.filter((worker) => !worker.la_archived && (isFull || isInHrScope(worker.idphongban)))
+  return WORKERS.filter((worker) => !worker.la_archived && (isFull || isInHrScope(worker.idphongban)))
     .map((worker) => ({ worker, order: [doiName(worker.idphongban), toName(worker.idbophan), worker.ten_nhanvien] }))
     .sort((one, other) => one.order.map((text, at) => compareText(text, other.order[at])).find(Boolean) ?? 0)
     .map(({ worker }) => worker)
-  return { ws, isFull }
 }
 
 type File = PersonnelFile & Record<string, unknown>
 
 /** The files within the grant, by their id. */
-async function _loadRosterMap() {
+async function loadRoster() {
   const scope = myHrGrant()?.scope ?? []
   const files = collection(db, COL_HR.nhansu)
   const parts =
@@ -67,15 +66,15 @@ const UNREAD = 'Chưa tải được danh sách công nhân. Kiểm tra mạng r
 export async function exportWorkersHR() {
   if (!hasHrGrant()) return showAlert('Chỉ admin/HR được xuất danh sách nhân sự.')
   if (!isReady()) return showAlert(UNREAD)
-  const { ws } = _wkExportList()
-  if (!ws.length) return showAlert(NOBODY)
+  const workers = exportedWorkers()
+  if (!workers.length) return showAlert(NOBODY)
   const keys = HOSO_FIELDS.map(([, key]) => key).filter(
     (key) => !isPersonalField(key) && !['maNV', 'hoTen', 'ngayNghi'].includes(key),
   )
   say('files', '⏳ Đang xuất…')
   try {
-    const files = await _loadRosterMap()
-    const rows = ws.map((worker) => {
+    const files = await loadRoster()
+    const rows = workers.map((worker) => {
       const file = files.get(personnelFileId(worker.idnhanvien))
       const days = [textOf(worker.ngay_vao_lam), textOf(worker.ngay_nghi_viec)]
       return [...common(worker, file), ...days, ...keys.map((key) => textOf(file?.[key]))]
@@ -93,8 +92,8 @@ export async function exportWorkersPII() {
   if (!maySeePersonalData())
     return showAlert('Bạn KHÔNG có quyền xem dữ liệu PII (CCCD/ngân hàng/bảo hiểm). Liên hệ admin để được cấp.')
   if (!isReady()) return showAlert(UNREAD)
-  const { ws } = _wkExportList()
-  if (!ws.length) return showAlert(NOBODY)
+  const workers = exportedWorkers()
+  if (!workers.length) return showAlert(NOBODY)
   const title = '⚠️ Xuất Excel chứa DỮ LIỆU NHẠY CẢM (CCCD, tài khoản ngân hàng, BHXH/BHYT).'
   const text = `• File phải được BẢO QUẢN CẨN THẬN — không gửi/đăng công khai.
 • Mọi lượt xuất đều được GHI NHẬT KÝ.
@@ -103,8 +102,8 @@ Tiếp tục?`
   if (!(await ask({ title, text, yes: '🔒 Xuất PII' }))) return
   say('personal', '⏳ Đang đọc PII…')
   try {
-    const files = await _loadRosterMap()
-    const ids = ws.map(({ idnhanvien }) => personnelFileId(idnhanvien)).filter((id) => files.has(id))
+    const files = await loadRoster()
+    const ids = workers.map(({ idnhanvien }) => personnelFileId(idnhanvien)).filter((id) => files.has(id))
     const parts = new Map<string, PrivatePart>()
     // A part that cannot be read ends the export: its cells would say that there is nothing.
     for (let at = 0; at < ids.length; at += BATCH_SIZE) {
@@ -114,9 +113,9 @@ Tiếp tục?`
       say('personal', `⏳ ${Math.min(at + BATCH_SIZE, ids.length)}/${ids.length}…`)
     }
     // No file without its entry in the log.
-    const entry = auditEntry('pii_view', { export: true, count: ws.length, withPii: ids.length })
+    const entry = auditEntry('pii_view', { export: true, count: workers.length, withPii: ids.length })
     await runTransaction(db, async (transaction) => void transaction.set(doc(collection(db, AUDIT_LOG)), entry))
-    const rows = ws.map((worker) => {
+    const rows = workers.map((worker) => {
       const id = personnelFileId(worker.idnhanvien)
       return [...common(worker, files.get(id)), ...PII_KEYS.map((key) => textOf(parts.get(id)?.[key]))]
     })
