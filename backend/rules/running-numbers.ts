@@ -1,5 +1,5 @@
-// Running numbers: pages propose the highest number of a series and one more. Behind one far beyond all others nobody would
-// find any, so a rule reads a code exactly as the page does that proposes the next.
+// Running numbers: pages propose the highest number of a series and one more. A slip ("9999" after "12") would push all
+// later numbers up, so it is refused. A rule reads a code exactly as the page does that proposes the next.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/contract'
 import type { Condition } from '#backend/documents/admin'

@@ -140,7 +140,7 @@ export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
       })
       Permissions.initFromUserData(user)
       const choose = async () => (await chooseOwnPassword(account, nameOfPerson(user))) && location.reload()
-      passwordBar = () => (Permissions.awaitPassword() && !isShared(account) ? ownPasswordBar(choose) : nothing)
+      passwordBar = () => (Permissions.needsOwnPassword() && !isShared(account) ? ownPasswordBar(choose) : nothing)
       mountProfile()
       watchOtherDevices(uid)
       redraw()

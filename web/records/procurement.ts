@@ -18,6 +18,7 @@ type Title = string
 export type ProcedureForm = 'duoi_50' | 'nho_le' | 'chi_dinh' | 'chao_hang' | 'rong_rai'
 
 export interface GoodsLine {
+  /** Name, unit, quantity. */
   ten: string
   dvt: string
   sl: Amount
@@ -37,12 +38,14 @@ export interface Contractor {
   /** In capitals, and in normal case. */
   ten: string
   ten_thuong: string
+  /** Address, tax code. */
   dc: string
   mst: string
-  /** Representative. */
+  /** Representative, with form of address and position. */
   dd: string
   dd_xh: Title
   cv: string
+  /** Telephone, bank account and its bank. */
   dt: string
   tk: string
   nh: string

@@ -69,7 +69,7 @@ function farmWork({ documents }: Backend, chance: () => number) {
           const minutes: Omit<WorkMinutes, 'id'> = {
             loai: 'nongvu',
             loaiNV,
-            topics: [kindOfWork(loaiNV).tp],
+            topics: [kindOfWork(loaiNV).topic],
             nam: year,
             thang: day.slice(0, 7),
             ngay: day,

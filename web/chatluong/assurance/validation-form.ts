@@ -56,7 +56,7 @@ let before: MethodValidation | undefined
 
 export const openDraft = () => draft
 
-const nobody = () => ({
+const notJudged = () => ({
   personnelMet: null,
   equipmentMet: null,
   chemicalMet: null,
@@ -74,7 +74,7 @@ const newVersion = (): MethodValidation => ({
   status: 'draft',
   data: copyOf(activeValidationTable().data),
   plan: { methodName: '', methodStandard: '', reason: '', responsibleUserId: '', startDate: '', endDate: '' },
-  conditions: { ...nobody(), overallMet: null, evaluatedAt: '', evaluatorUserId: '' },
+  conditions: { ...notJudged(), overallMet: null, evaluatedAt: '', evaluatorUserId: '' },
   decision: { decisionNumber: '', decisionDate: '', effectiveDate: '', approvedByName: '', approvedAt: '' },
 })
 
@@ -89,7 +89,7 @@ export function filledTable(table: ValidationTable): ValidationTable {
   return Object.fromEntries(kept.filter(([, entries]) => Object.keys(entries).length))
 }
 
-/** To be written to. */
+/** The figures of a grade in the open version, made when they are first typed. */
 export function draftEntry(indicator: string, grade: string): ValidationEntry {
   if (dialog) dialog.changed = true
   const entries = (draft!.data[indicator] ??= {})

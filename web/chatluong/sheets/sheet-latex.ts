@@ -84,7 +84,7 @@ export function beginLots(samples: readonly LatexSample[]) {
   latexGrid.renew()
 }
 
-/** They count for 100 g of solids. */
+/** Indicators whose results are given per 100 g of solids. */
 const bySolids = ['VFA', 'KOH'] as const
 /** What the rows took from the lot's other sheets; a value that somebody typed there stays. */
 const taken = new WeakMap<TestRow, Partial<Record<string, Reading>>>()

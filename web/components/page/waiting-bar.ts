@@ -22,8 +22,8 @@ onChanged('outbox', ({ arrived, refused, awaited }) => {
   redraw()
 })
 
-/** Until the form is found, ms. */
-const TO_FIND = 20_000
+/** How long the message stays that names the form: the person has to find it. */
+const SHOWN_MS = 20_000
 /** Into its table or form again, with what was typed there. */
 async function correct(entry: WaitingEntry, place: string) {
   const { form } = entry.data as { form?: TypedForm }
@@ -40,7 +40,7 @@ async function correct(entry: WaitingEntry, place: string) {
   const opening = form && openForm(form.name)
   if (!isHere) return location.assign(place)
   if (form && !(await opening))
-    showToast(`Nội dung đã trở lại phiếu "${entry.title}": mở phiếu đó để sửa.`, 'info', TO_FIND)
+    showToast(`Nội dung đã trở lại phiếu "${entry.title}": mở phiếu đó để sửa.`, 'info', SHOWN_MS)
 }
 
 async function drop(entry: WaitingEntry) {
@@ -81,7 +81,7 @@ const see = () =>
     buttons: () => busyButton('Gửi ngay', () => sendEntries(), { busy: 'Đang gửi…' }),
   }))
 
-const FIELD = 'Vẫn làm việc được'
+const STILL_WORKS = 'Vẫn làm việc được'
 
 const countRefused = () => waitingEntries.filter(({ problem }) => problem).length
 
@@ -97,4 +97,4 @@ export function refusedBar() {
 }
 
 export const waitingBar = () =>
-  html`${offlineBar(waitingEntries.length - countRefused(), { thing: 'mục', see, rest: FIELD })} ${refusedBar()}`
+  html`${offlineBar(waitingEntries.length - countRefused(), { thing: 'mục', see, rest: STILL_WORKS })} ${refusedBar()}`

@@ -22,8 +22,6 @@ const state = {
 }
 const units = unitChoice({ team: 'nkDoiF' }, { first: 'Tất cả đội' })
 
-/** Minutes after midnight. */
-
 const read = readerOf(state)
 /** Stimulants of the day before work in the latex of the day, and stand beside it. */
 export const loadNhatKy = () =>

@@ -249,7 +249,7 @@ export const GARDEN_KINDS = { KD: 'Kinh doanh', KTCB: 'Kiến thiết cơ bản'
 /** What accepts a work. */
 export const MINUTES_NAMES: Record<string, string> = {
   bonphan: 'Giám sát bón phân',
-  ...Object.fromEntries(WORK_KINDS.map(({ k, n }) => [k, n])),
+  ...Object.fromEntries(WORK_KINDS.map(({ key, name }) => [key, name])),
 }
 
 export const TASK_STATUSES: Record<TaskStatus, { n: string; look: string }> = {

@@ -83,21 +83,21 @@ export function thamKhao(config: YearConfig | null | undefined, plan: LotPlan): 
 
 export interface Official extends Applications {
   /** Of the year. */
-  t: number[]
-  tk: Applications
+  ofYear: number[]
+  byDose: Applications
 }
 
 /** What all totals, balances and documents rest on: the doses with the team's adjustments. Never less than nothing. */
 export function chinhThuc(config: YearConfig | null | undefined, plan: LotPlan): Official {
-  const tk = thamKhao(config, plan)
+  const byDose = thamKhao(config, plan)
   const adjusted = (kg: FertiliserAmounts, bags: unknown) =>
     addAmounts(kg, scaleAmounts(amountsByKind(bags), BAG_KG)).map((one) => Math.max(0, one))
-  const [l1, l2] = [adjusted(tk.l1, plan.cd1), adjusted(tk.l2, plan.cd2)]
-  return { l1, l2, t: addAmounts(l1, l2), tk }
+  const [l1, l2] = [adjusted(byDose.l1, plan.cd1), adjusted(byDose.l2, plan.cd2)]
+  return { l1, l2, ofYear: addAmounts(l1, l2), byDose }
 }
 
-export const hangMuc = ({ l1, l2, t }: Pick<Official, 'l1' | 'l2' | 't'>): WorkItem[] =>
-  WORK_ITEMS.filter(({ key, kinds }) => hasAmount({ vc1: l1, vc2: l2, hcvs: t }[key], kinds)).map(({ key }) => key)
+export const hangMuc = ({ l1, l2, ofYear }: Pick<Official, 'l1' | 'l2' | 'ofYear'>): WorkItem[] =>
+  WORK_ITEMS.filter(({ key, kinds }) => hasAmount({ vc1: l1, vc2: l2, hcvs: ofYear }[key], kinds)).map(({ key }) => key)
 
 export const fertiliserPrices = (config: YearConfig | null | undefined): FertiliserAmounts =>
   config?.donGia?.length ? amountsByKind(config.donGia) : DON_GIA_MD
@@ -150,7 +150,7 @@ export function catalogExcess({ dt, vc }: Pick<LotPlan, 'dt' | 'vc'>, lot: Lot |
 // ---- what was applied
 
 export interface Applied extends Applications {
-  t: number[]
+  ofYear: number[]
   /** Hectares by work item. */
   ha: Record<WorkItem, number>
   /** Records, and the day of the last one. */
@@ -176,7 +176,7 @@ export function thucHien(rows: readonly DiaryRow[], until = ''): Record<string, 
     const lot = (lots[key] ??= {
       l1: [...NONE],
       l2: [...NONE],
-      t: [...NONE],
+      ofYear: [...NONE],
       ha: { vc1: 0, vc2: 0, hcvs: 0 },
       n: 0,
       cuoi: '',
@@ -186,7 +186,7 @@ export function thucHien(rows: readonly DiaryRow[], until = ''): Record<string, 
     const second = applicationNumber(row.lan) === 2
     if (second) lot.l2 = addAmounts(lot.l2, kg)
     else lot.l1 = addAmounts(lot.l1, kg)
-    lot.t = addAmounts(lot.t, kg)
+    lot.ofYear = addAmounts(lot.ofYear, kg)
     const area = Number(row.dtBon) || 0
     const add = (item: WorkItem) => (lot.ha[item] = round(lot.ha[item] + area, 4))
     if (hasAmount(bags, [0, 1, 2])) add(second ? 'vc2' : 'vc1')
@@ -286,7 +286,7 @@ export const canDoi = (
     cty: amountsByKind(config?.phanBo?.[team]?.[key]),
     doi: plans
       .filter((plan) => plan.doi === team && mainMethod(plan.pp) === pp)
-      .reduce((sum, plan) => addAmounts(sum, chinhThuc(config, plan).t), [...NONE]),
+      .reduce((sum, plan) => addAmounts(sum, chinhThuc(config, plan).ofYear), [...NONE]),
   }))
 
 // ---- the history

@@ -103,7 +103,7 @@ const changedPlans = (old: YearConfig | null, now: YearConfig) =>
   Object.values(programme.states).flatMap(({ doi, trangThai }) => {
     const own = trangThai === 'lap' ? [] : programme.plans.filter((plan) => plan.doi === doi)
     const kg = (config: YearConfig | null) =>
-      own.reduce((sum, plan) => addAmounts(sum, chinhThuc(config, plan).t), [0, 0, 0, 0] as readonly number[])
+      own.reduce((sum, plan) => addAmounts(sum, chinhThuc(config, plan).ofYear), [0, 0, 0, 0] as readonly number[])
     const [before, after] = [kg(old), kg(now)]
     const [tu, den] = [before, after].map((all) =>
       FERTILISER_LETTERS.flatMap((name, kind) =>

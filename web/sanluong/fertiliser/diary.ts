@@ -77,7 +77,7 @@ const appliedHere = (plan: LotPlan) =>
   thucHien(programme.diary.filter((row) => row.loKey === plan.loKey && row.id !== form.row?.id))[plan.loKey] ?? {
     l1: [0, 0, 0, 0],
     l2: [0, 0, 0, 0],
-    t: [0, 0, 0, 0],
+    ofYear: [0, 0, 0, 0],
     ha: { vc1: 0, vc2: 0, hcvs: 0 },
     n: 0,
     cuoi: '',
@@ -87,8 +87,8 @@ const typedBags = () => form.bao.map((text) => (text.trim() ? (readAmount(text) 
 const typedArea = () => round(readNumber(form.dtBon) ?? 0, 4)
 
 /** `official` in the chosen application; of the organic kind in the whole year. */
-const ofKind = (amounts: { l1: readonly number[]; l2: readonly number[]; t: readonly number[] }, kind: number) =>
-  kind === 3 ? amounts.t[3]! : (form.lan === 2 ? amounts.l2 : amounts.l1)[kind]!
+const ofKind = (amounts: { l1: readonly number[]; l2: readonly number[]; ofYear: readonly number[] }, kind: number) =>
+  kind === 3 ? amounts.ofYear[3]! : (form.lan === 2 ? amounts.l2 : amounts.l1)[kind]!
 
 /** What the record would exceed. */
 function _nkCheck(): string[] {

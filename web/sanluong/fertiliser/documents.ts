@@ -164,8 +164,8 @@ function _vbBC(team: string): string {
     const area = dtBon(plan)
     if (plan.doi !== team || !area) continue
     const garden = plan.vc === 'KD' ? 'Kinh doanh' : `${plan.vc === 'TM-TC' ? 'TM-TC' : 'KTCB'} ${plan.namTrong ?? ''}`
-    const { t } = chinhThuc(cfg, plan)
-    const structure = t[3]! > 0 ? (hasAmount(t, [0, 1, 2]) ? 'Vô cơ + HCVS' : 'HCVS') : 'Vô cơ'
+    const { ofYear } = chinhThuc(cfg, plan)
+    const structure = ofYear[3]! > 0 ? (hasAmount(ofYear, [0, 1, 2]) ? 'Vô cơ + HCVS' : 'HCVS') : 'Vô cơ'
     const method = plan.pp || '—'
     const key = [garden, method, structure].join('|')
     const group = groups.get(key) ?? { garden, method, structure, area: 0 }

@@ -69,7 +69,7 @@ test('quantities of a lot: doses in whole bags, adjustments, and lots that get n
   })
   expect(thamKhao(config, plan({ vc: 'TM-TC', cocau: 'x', namTrong: '2021', bienThe: 'b' })).l1[0]).toBe(300)
   expect(dtBon(plan({ cocau: '' }))).toBe(0)
-  expect(chinhThuc(null, plan({ cd1: [2, 0, 0, 0] })).t[0]).toBe(100)
+  expect(chinhThuc(null, plan({ cd1: [2, 0, 0, 0] })).ofYear[0]).toBe(100)
 })
 
 test('of two people who correct the bags of one record, each changes the kinds that he typed', () => {
@@ -88,10 +88,12 @@ test('progress: what no plan asks for is told apart, and the last day agrees wit
     ({ loKey: 'VA1.2010', ngay: '2026-03-03', lan: 1, bao: [2, 0, 0, 0], dtBon: 1, ...more }) as unknown as DiaryRow
   const diary = [row({}), row({ ngay: '2026-03-10', dtBon: 2.996 }), row({ loKey: 'Z' })]
   const { hang, ngoai } = tienDo(config, plans, diary, '2026-12-31')
-  expect(hang[0]!.rows.map(({ doi, khHa, thHa, nXong }) => [doi, khHa, thHa, nXong])).toEqual([
-    ['SV', 6, 0, 0],
-    ['VA', 4, 3.996, 1],
-  ])
+  expect(hang[0]!.rows.map(({ doi, plannedHa, appliedHa, lotsDone }) => [doi, plannedHa, appliedHa, lotsDone])).toEqual(
+    [
+      ['SV', 6, 0, 0],
+      ['VA', 4, 3.996, 1],
+    ],
+  )
   expect(ngoai.map(({ loKey, ly }) => [loKey, ly])).toEqual([['Z', 'Lô không có trong kế hoạch năm']])
   const { ngay, s } = tienDoTheoNgay(config, plans, diary)
   expect([ngay.length, s.vc1.slice(-2)]).toEqual([8, [10, 40]])
@@ -132,7 +134,7 @@ test('December’s bags are entered in January for a lot whose code was correcte
 })
 
 test('how far a lot is', () => {
-  const applied = (kg: number, ha: number) => ({ t: [kg, 0, 0, 0], ha: { vc1: ha, vc2: 0, hcvs: 0 } }) as never
+  const applied = (kg: number, ha: number) => ({ ofYear: [kg, 0, 0, 0], ha: { vc1: ha, vc2: 0, hcvs: 0 } }) as never
   const only: YearConfig = { ...config, dinhLuong: [{ vc: 'KD', cocau: 'VC', l1: [10, 0, 0, 0], l2: [] }] }
   expect(trangThaiLo(only, undefined, undefined)).toBe('khong')
   expect(trangThaiLo(only, plan({ cocau: '' }), applied(50, 1))).toBe('ngoai')

@@ -23,7 +23,7 @@ function yearsOf({ kh, nk, cfgs, nams }: LotHistory) {
     const plan = kh.find((one) => Number(one.nam) === year)
     const [done] = Object.values(thucHien(nk.filter((row) => Number(row.nam) === year)))
     const config = cfgs[year]
-    return { year, plan, done, config, planned: plan ? chinhThuc(config, plan).t : [0, 0, 0, 0] }
+    return { year, plan, done, config, planned: plan ? chinhThuc(config, plan).ofYear : [0, 0, 0, 0] }
   })
 }
 
@@ -39,7 +39,7 @@ export function lotHistoryView(history: LotHistory) {
       ...TEN.map((name, kind) => ({
         label: `${name} KH/đã bón (kg)`,
         show: ({ planned, done }: ReturnType<typeof yearsOf>[number]) =>
-          `${showKilos(planned[kind]!)} / ${showKilos(done?.t[kind] ?? 0)}`,
+          `${showKilos(planned[kind]!)} / ${showKilos(done?.ofYear[kind] ?? 0)}`,
         number: true,
       })),
       {

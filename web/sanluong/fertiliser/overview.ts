@@ -53,7 +53,7 @@ export function areasAndCosts(teams: readonly string[]) {
   const costs = new Map<string, number>()
   for (const plan of programme.plans) {
     const key = `${plan.doi || '—'}|${gardenGroupOf(plan)}`
-    costs.set(key, (costs.get(key) ?? 0) + chiPhi(chinhThuc(programme.cfg, plan).t, prices))
+    costs.set(key, (costs.get(key) ?? 0) + chiPhi(chinhThuc(programme.cfg, plan).ofYear, prices))
   }
   const company = nothingYet()
   const rows = teams.flatMap((team) => {
@@ -113,7 +113,7 @@ function _htmlDuToan(teams: readonly string[]) {
     const found = years.get(plan.namTrong || '?') ?? { area: 0, cost: 0 }
     years.set(plan.namTrong || '?', found)
     found.area += area
-    found.cost += chiPhi(chinhThuc(programme.cfg, plan).t, prices)
+    found.cost += chiPhi(chinhThuc(programme.cfg, plan).ofYear, prices)
   }
   if (!years.size) return nothing
   return html`<div class="k-scroll border-top">

@@ -201,7 +201,7 @@ export function moKH(id: string) {
       />
     </label>`
   const reference = (name: 'cd1' | 'cd2', kind: number) =>
-    round(chinhThuc(programme.cfg, plan).tk[name === 'cd1' ? 'l1' : 'l2'][kind]! / BAG_KG, 1)
+    round(chinhThuc(programme.cfg, plan).byDose[name === 'cd1' ? 'l1' : 'l2'][kind]! / BAG_KG, 1)
   const adjust = (name: 'cd1' | 'cd2', kind: number) =>
     html`<input
       class="form-control form-control-sm text-end"
@@ -253,7 +253,7 @@ export function moKH(id: string) {
                 (lan) =>
                   html`<tr>
                       <td>Lần ${lan}: tham khảo (kg)</td>
-                      ${official.tk[`l${lan}`].map((kg, kind) => html`<td class="k-num" data-label=${FERTILISER_LETTERS[kind]!}>${showKilos(kg)}</td>`)}
+                      ${official.byDose[`l${lan}`].map((kg, kind) => html`<td class="k-num" data-label=${FERTILISER_LETTERS[kind]!}>${showKilos(kg)}</td>`)}
                     </tr>
                     <tr>
                       <td>Thêm / bớt (bao)</td>

@@ -14,9 +14,10 @@ export const progressUntil = { day: '' }
 function progressSheets(day: string, team: string): ReportSheet[] {
   const scope = team ? `Đội ${team} - ${teamName(team)}` : 'Toàn công ty'
   return tienDo(programme.cfg, programme.plans, programme.diary, day, team).hang.map(({ k, ten, loai, rows }) => {
-    const rate = ({ khHa, thHa }: { khHa: number; thHa: number }) => (khHa > 0 ? (thHa / khHa) * 100 : 0)
-    const kilos = ({ khKg, thKg }: { khKg: number[]; thKg: number[] }) =>
-      loai.flatMap((kind) => [khKg[kind]!, thKg[kind]!])
+    const rate = ({ plannedHa, appliedHa }: { plannedHa: number; appliedHa: number }) =>
+      plannedHa > 0 ? (appliedHa / plannedHa) * 100 : 0
+    const kilos = ({ plannedKg, appliedKg }: { plannedKg: number[]; appliedKg: number[] }) =>
+      loai.flatMap((kind) => [plannedKg[kind]!, appliedKg[kind]!])
     const total = totalProgress(rows)
     return {
       sheet: SHEETS[k],
@@ -42,13 +43,13 @@ function progressSheets(day: string, team: string): ReportSheet[] {
         row.vc,
         `${row.doi} - ${teamName(row.doi)}`,
         row.pp,
-        row.khHa,
-        row.thHa,
+        row.plannedHa,
+        row.appliedHa,
         rate(row),
         ...kilos(row),
         isDone(row) ? 'Xong' : '',
       ]),
-      tong: { nhan: 'CỘNG', gia: ['', '', '', '', total.khHa, total.thHa, rate(total), ...kilos(total), ''] },
+      tong: { nhan: 'CỘNG', gia: ['', '', '', '', total.plannedHa, total.appliedHa, rate(total), ...kilos(total), ''] },
       ky: ['NGƯỜI DUYỆT', 'NGƯỜI LẬP BIỂU'],
       ngay: thisMoment(),
     } satisfies ReportSheet

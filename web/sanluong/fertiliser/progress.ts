@@ -22,12 +22,12 @@ export interface ProgressRow {
   vc: string
   doi: string
   pp: string
-  khHa: number
-  thHa: number
-  khKg: number[]
-  thKg: number[]
-  nLo: number
-  nXong: number
+  plannedHa: number
+  appliedHa: number
+  plannedKg: number[]
+  appliedKg: number[]
+  lots: number
+  lotsDone: number
 }
 export interface ProgressItem {
   k: WorkItem
@@ -42,21 +42,22 @@ export interface Progress {
 }
 
 const SAME_AREA = 0.005
-const ofItem = <Amounts extends { l1: number[]; l2: number[]; t: number[] }>(amounts: Amounts, item: WorkItem) =>
-  ({ vc1: amounts.l1, vc2: amounts.l2, hcvs: amounts.t })[item]
+const ofItem = <Amounts extends { l1: number[]; l2: number[]; ofYear: number[] }>(amounts: Amounts, item: WorkItem) =>
+  ({ vc1: amounts.l1, vc2: amounts.l2, hcvs: amounts.ofYear })[item]
 const onlyKinds = (kg: number[], kinds: readonly number[]) => kg.map((one, kind) => (kinds.includes(kind) ? one : 0))
 export const emptyProgressRow = (vc = '', doi = '', pp = ''): ProgressRow => ({
   vc,
   doi,
   pp,
-  khHa: 0,
-  thHa: 0,
-  khKg: [0, 0, 0, 0],
-  thKg: [0, 0, 0, 0],
-  nLo: 0,
-  nXong: 0,
+  plannedHa: 0,
+  appliedHa: 0,
+  plannedKg: [0, 0, 0, 0],
+  appliedKg: [0, 0, 0, 0],
+  lots: 0,
+  lotsDone: 0,
 })
-export const isDone = ({ khHa, thHa }: Pick<ProgressRow, 'khHa' | 'thHa'>) => khHa > 0 && thHa >= khHa - SAME_AREA
+export const isDone = ({ plannedHa, appliedHa }: Pick<ProgressRow, 'plannedHa' | 'appliedHa'>) =>
+  plannedHa > 0 && appliedHa >= plannedHa - SAME_AREA
 
 export function tienDo(
   config: YearConfig | null,
@@ -89,13 +90,13 @@ export function tienDo(
         rows.set(key, (row = emptyProgressRow(vc, team, pp)))
         item.rows.push(row)
       }
-      row.khHa = round(row.khHa + area, 4)
-      row.nLo++
-      row.khKg = addAmounts(row.khKg, onlyKinds(ofItem(official, k), loai))
+      row.plannedHa = round(row.plannedHa + area, 4)
+      row.lots++
+      row.plannedKg = addAmounts(row.plannedKg, onlyKinds(ofItem(official, k), loai))
       if (!done) continue
-      row.thHa = round(row.thHa + done.ha[k], 4)
-      row.thKg = addAmounts(row.thKg, onlyKinds(ofItem(done, k), loai))
-      if (area > 0 && done.ha[k] >= area - SAME_AREA) row.nXong++
+      row.appliedHa = round(row.appliedHa + done.ha[k], 4)
+      row.appliedKg = addAmounts(row.appliedKg, onlyKinds(ofItem(done, k), loai))
+      if (area > 0 && done.ha[k] >= area - SAME_AREA) row.lotsDone++
     }
   }
   for (const [loKey, t] of Object.entries(applied))
@@ -110,12 +111,12 @@ export function tienDo(
 export function totalProgress(rows: readonly ProgressRow[]): ProgressRow {
   const total = emptyProgressRow('Cộng')
   for (const row of rows) {
-    total.khHa = round(total.khHa + row.khHa, 4)
-    total.thHa = round(total.thHa + row.thHa, 4)
-    total.khKg = addAmounts(total.khKg, row.khKg)
-    total.thKg = addAmounts(total.thKg, row.thKg)
-    total.nLo += row.nLo
-    total.nXong += row.nXong
+    total.plannedHa = round(total.plannedHa + row.plannedHa, 4)
+    total.appliedHa = round(total.appliedHa + row.appliedHa, 4)
+    total.plannedKg = addAmounts(total.plannedKg, row.plannedKg)
+    total.appliedKg = addAmounts(total.appliedKg, row.appliedKg)
+    total.lots += row.lots
+    total.lotsDone += row.lotsDone
   }
   return total
 }

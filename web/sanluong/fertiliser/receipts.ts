@@ -64,7 +64,7 @@ export function teamStock(
   const add = <Row>(rows: readonly Row[], kg: (row: Row) => readonly number[]) =>
     rows.reduce((sum, row) => addAmounts(sum, kg(row)), [0, 0, 0, 0])
   const ofTeam = ({ doi }: { doi: string }) => doi === team
-  const nhuCau = add(plans.filter(ofTeam), (plan) => chinhThuc(config, plan).t)
+  const nhuCau = add(plans.filter(ofTeam), (plan) => chinhThuc(config, plan).ofYear)
   const given = receipts.filter(({ loai, tuDoi }) => loai === 'dieuchuyen' && tuDoi === team)
   const received = addAmounts(
     add(receipts.filter(ofTeam), ({ kg }) => amountsByKind(kg)),

@@ -43,7 +43,7 @@ export function trangThaiLo(
   if (!plan || !area) return applied ? 'ngoai' : 'khong'
   if (!applied) return 'chua'
   const official = chinhThuc(config, plan)
-  if (applied.t.some((kg, kind) => kg > official.t[kind]! + ONE_BAG)) return 'vuot'
+  if (applied.ofYear.some((kg, kind) => kg > official.ofYear[kind]! + ONE_BAG)) return 'vuot'
   return hangMuc(official).every((item) => applied.ha[item] >= area - 0.005) ? 'xong' : 'dang'
 }
 
@@ -70,9 +70,9 @@ export async function banDo() {
       lines.push(
         `${escapeHtml(isFertilised(plan) ? plan.cocau : 'không bón')} · DT bón ${showNumber(dtBon(plan), 2)} ha`,
       )
-      lines.push(`KH: ${kilos(chinhThuc(programme.cfg, plan).t)} kg`)
+      lines.push(`KH: ${kilos(chinhThuc(programme.cfg, plan).ofYear)} kg`)
     }
-    if (done) lines.push(`Đã bón: ${kilos(done.t)} kg (lần cuối ${showDay(done.cuoi)})`)
+    if (done) lines.push(`Đã bón: ${kilos(done.ofYear)} kg (lần cuối ${showDay(done.cuoi)})`)
     return lines.join('<br>')
   })
 }

@@ -56,7 +56,7 @@ const offered = () =>
     )
     .sort(byText(({ loCode }) => loCode))
 const chosenLot = () => offered().find(({ loKey }) => loKey === form.lot)
-const kindName = () => kindOfWork(workFilter.kind).n.toLowerCase()
+const kindName = () => kindOfWork(workFilter.kind).name.toLowerCase()
 
 export const proof = evidenceForm({
   folder: 'sanluong/giamsat',
@@ -87,7 +87,7 @@ export const takeBack = async () => (since = await kept.takeBack(isBegun))
 export function chonLoai(kind: WorkKind) {
   if (workFilter.kind === kind) return
   if (saving) return void showAlert(STILL_SAVING)
-  workFilter.kind = kindOfWork(kind).k
+  workFilter.kind = kindOfWork(kind).key
   if (form.first) return xoaForm(true) // its photos and remarks belong to the minutes that were open
   form.so = {}
   redraw()
@@ -99,12 +99,12 @@ const lines = (all: readonly string[]) => all.map((one) => `• ${one}`).join('\
 
 const storedValues = (): WorkValues =>
   Object.fromEntries(
-    kindOfWork(workFilter.kind).f.flatMap((field) => {
-      const { k, kieu, tinh: reckoned } = field
-      const text = (form.so[k] ?? '').trim()
+    kindOfWork(workFilter.kind).fields.flatMap((field) => {
+      const { key, type, computed: reckoned } = field
+      const text = (form.so[key] ?? '').trim()
       return reckoned || !text
         ? []
-        : [[k, kieu === 'chu' ? text : (isWholeAmount(field) ? readAmount : readNumber)(text)!]]
+        : [[key, type === 'chu' ? text : (isWholeAmount(field) ? readAmount : readNumber)(text)!]]
     }),
   )
 
@@ -165,7 +165,7 @@ async function save(): Promise<void> {
   const entries = {
     loai: 'nongvu' as const,
     loaiNV: kind,
-    topics: [kindOfWork(kind).tp],
+    topics: [kindOfWork(kind).topic],
     nam: Number(day.slice(0, 4)),
     thang: day.slice(0, 7),
     ngay: day,
@@ -233,8 +233,8 @@ export async function editWorkMinutes(id: string): Promise<void> {
   if (!mayChangeMinutes(one)) return showAlert('Chỉ người lập hoặc admin mới sửa được biên bản này.')
   if (saving) return showAlert(STILL_SAVING)
   if (!form.first && !(await mayReplaceForm(typed()))) return
-  workFilter.kind = kindOfWork(one.loaiNV).k
-  const amounts = new Set(kindOfWork(one.loaiNV).f.flatMap((field) => (isWholeAmount(field) ? field.k : [])))
+  workFilter.kind = kindOfWork(one.loaiNV).key
+  const amounts = new Set(kindOfWork(one.loaiNV).fields.flatMap((field) => (isWholeAmount(field) ? field.key : [])))
   const { loKey, loCode, idphongban, idbophan } = one
   if (
     !workData.lots.some(
@@ -270,7 +270,7 @@ export async function deleteWorkMinutes(id: string): Promise<void> {
   const one = workData.minutes.find((minutes) => minutes.id === id)
   if (!one) return
   if (!mayChangeMinutes(one)) return showAlert('Chỉ người lập hoặc admin mới xoá được.')
-  const name = kindOfWork(one.loaiNV).n.toLowerCase()
+  const name = kindOfWork(one.loaiNV).name.toLowerCase()
   const locked = (await lockedMonths([one])).map((text) => `\n\n⚠ ${text}`).join('')
   if (!(await showConfirm(`Xoá biên bản ${name} lô ${one.loCode} ngày ${showDay(one.ngay)}?${locked}`))) return
   try {
@@ -313,23 +313,23 @@ function check(lot: WorkLot | undefined) {
 
 function kindFields() {
   const values = withRates(workFilter.kind, form.so)
-  return kindOfWork(workFilter.kind).f.map((field) => {
-    const id = `nvgsF_${field.k}`
-    if (field.tinh)
+  return kindOfWork(workFilter.kind).fields.map((field) => {
+    const id = `nvgsF_${field.key}`
+    if (field.computed)
       return html`<div class="col-6 col-lg-3">
-        <label class="form-label" for=${id}>${field.n}</label>
-        <input class="form-control text-end" id=${id} readonly .value=${showNumber(values[field.k], 2)} />
+        <label class="form-label" for=${id}>${field.label}</label>
+        <input class="form-control text-end" id=${id} readonly .value=${showNumber(values[field.key], 2)} />
       </div>`
     return textField({
       id,
-      label: field.n,
-      value: form.so[field.k] ?? '',
-      change: (text) => (form.so[field.k] = text),
-      number: field.kieu === 'so2' ? { amount: field.luong, max: field.max } : undefined,
-      whole: field.kieu === 'so',
-      required: field.bb,
-      suggested: field.goiY,
-      look: field.kieu === 'chu' ? 'col-12 col-sm-6' : 'col-6 col-lg-3',
+      label: field.label,
+      value: form.so[field.key] ?? '',
+      change: (text) => (form.so[field.key] = text),
+      number: field.type === 'so2' ? { amount: field.isAmount, max: field.max } : undefined,
+      whole: field.type === 'so',
+      required: field.required,
+      suggested: field.suggestions,
+      look: field.type === 'chu' ? 'col-12 col-sm-6' : 'col-6 col-lg-3',
     })
   })
 }

@@ -37,7 +37,7 @@ import {
 
 const nameOfTeam = ({ doi, idphongban }: WorkMinutes) => doi || teamName(idphongban)
 const monthText = () => shownMonth().split('-').reverse().join('/')
-const hasArea = (fields: readonly WorkField[]) => fields.some(({ k }) => k === 'dt')
+const hasArea = (fields: readonly WorkField[]) => fields.some(({ key }) => key === 'dt')
 
 /** Both sides sign it: it says what is stored, not what this page read in the morning. */
 export async function inBB(id: string) {
@@ -59,19 +59,19 @@ export async function xuatExcel(): Promise<void> {
   await loadWorkMinutes() // people sign it: with what others have corrected meanwhile
   const minutes = listedWork()
   if (!minutes.length) return showAlert('Không có biên bản nào để xuất (theo tháng / đội / ô tìm đang chọn).')
-  const { k, tieuDe, f } = kindOfWork(workFilter.kind)
+  const { key, title, fields } = kindOfWork(workFilter.kind)
   const month = shownMonth()
-  const ownArea = !hasArea(f)
-  const rates = f.some((field) => field.tinh)
+  const ownArea = !hasArea(fields)
+  const rates = fields.some((field) => field.computed)
   const value = (field: WorkField, values: Record<string, unknown>) =>
-    field.kieu === 'chu' ? shownAmount(field, values[field.k]) : (readNumber(values[field.k]) ?? '')
-  const sums = workTotals(k, minutes)
+    field.type === 'chu' ? shownAmount(field, values[field.key]) : (readNumber(values[field.key]) ?? '')
+  const sums = workTotals(key, minutes)
   const place = workFilter.team ? `Đội sản xuất ${bareTeam(teamName(workFilter.team))}` : 'Toàn công ty'
   await report.BaoCaoExcel.xuat({
-    tenTep: `Nong_vu_${k}_${month}${workFilter.team && `_${workFilter.team}`}.xlsx`,
-    sheet: `${k}_${month.replace('-', '')}`,
+    tenTep: `Nong_vu_${key}_${month}${workFilter.team && `_${workFilter.team}`}.xlsx`,
+    sheet: `${key}_${month.replace('-', '')}`,
     huong: 'ngang',
-    tieuDe: `BẢNG TỔNG HỢP ${tieuDe} THÁNG ${monthText()}`,
+    tieuDe: `BẢNG TỔNG HỢP ${title} THÁNG ${monthText()}`,
     phuDe: `${place} · ${minutes.length} biên bản · ${distinctLots(minutes).length} lô`,
     donVi: '',
     ky: ['ĐẠI DIỆN ĐỘI SẢN XUẤT', 'TỔ GIÁM SÁT', 'NGƯỜI LẬP BIỂU'],
@@ -86,17 +86,17 @@ export async function xuatExcel(): Promise<void> {
       { ten: 'Năm trồng', rong: 7, kieu: 'ma' },
       { ten: 'Giống', rong: 11, kieu: 'chu' },
       ...(ownArea ? [{ ten: 'DT lô (ha)', rong: 9, kieu: 'so2' as const }] : []),
-      ...f.map((field) => ({
-        ten: field.n,
-        rong: field.kieu === 'chu' ? 16 : 9,
+      ...fields.map((field) => ({
+        ten: field.label,
+        rong: field.type === 'chu' ? 16 : 9,
         kieu: excelKind(field),
-        ...(field.nhom && { nhom: field.nhom }),
+        ...(field.group && { nhom: field.group }),
       })),
       { ten: 'Kết luận', rong: 9, kieu: 'ma' },
       { ten: 'Nhận xét', rong: 26, kieu: 'chu', xuong: true },
     ],
     dong: minutes.map((one, at) => {
-      const values = withRates(k, one.so)
+      const values = withRates(key, one.so)
       return [
         at + 1,
         showDay(one.ngay),
@@ -106,7 +106,7 @@ export async function xuatExcel(): Promise<void> {
         one.namTrong,
         one.giong,
         ...(ownArea ? [Number(one.dtLo) || 0] : []),
-        ...f.map((field) => value(field, values)),
+        ...fields.map((field) => value(field, values)),
         resultOf(one.ketLuan).n,
         one.ghiChu,
       ]
@@ -116,7 +116,7 @@ export async function xuatExcel(): Promise<void> {
       gia: [
         ...Array.from({ length: 7 }, () => ''),
         ...(ownArea ? [workedArea(minutes)] : []),
-        ...f.map((field) => (field.cong || field.tinh ? value(field, sums) : '')),
+        ...fields.map((field) => (field.summed || field.computed ? value(field, sums) : '')),
         '',
         '',
       ],
@@ -126,15 +126,15 @@ export async function xuatExcel(): Promise<void> {
 
 export const kindChips = () =>
   html`<div id="nvgsChips" class="k-strip mb-3" role="group" aria-label="Loại công việc">
-    ${WORK_KINDS.map(({ k, i, n }) => {
-      const count = countOfKind(k)
+    ${WORK_KINDS.map(({ key, icon, name }) => {
+      const count = countOfKind(key)
       return html`<button
         type="button"
-        class=${k === workFilter.kind ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
-        aria-pressed=${k === workFilter.kind}
-        @click=${() => chonLoai(k)}
+        class=${key === workFilter.kind ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
+        aria-pressed=${key === workFilter.kind}
+        @click=${() => chonLoai(key)}
       >
-        ${i} ${n} ${count ? html`<span class="badge text-bg-secondary">${count}</span>` : nothing}
+        ${icon} ${name} ${count ? html`<span class="badge text-bg-secondary">${count}</span>` : nothing}
       </button>`
     })}
   </div>`
@@ -151,8 +151,8 @@ function row(minutes: WorkMinutes, fields: readonly WorkField[]) {
     ${hasArea(fields) ? nothing : html`<td class="k-num" data-label="DT lô">${showNumber(minutes.dtLo, 2)}</td>`}
     ${fields.map(
       (field) =>
-        html`<td class=${field.kieu === 'chu' ? '' : 'k-num'} data-label=${field.n}>
-          ${shownAmount(field, values[field.k])}
+        html`<td class=${field.type === 'chu' ? '' : 'k-num'} data-label=${field.label}>
+          ${shownAmount(field, values[field.key])}
         </td>`,
     )}
     <td>${conclusion(minutes.ketLuan)}</td>
@@ -178,8 +178,8 @@ function totals(minutes: readonly WorkMinutes[], fields: readonly WorkField[]) {
     <td colspan="6">TỔNG CỘNG (${distinctLots(minutes).length} lô)</td>
     ${hasArea(fields) ? nothing : html`<td class="k-num" data-label="DT lô">${showNumber(workedArea(minutes), 2)}</td>`}
     ${fields.map((field) => {
-      const text = (field.cong || field.tinh) && sums[field.k] ? shownAmount(field, sums[field.k]) : ''
-      return html`<td class="k-num" data-label=${text ? field.n : nothing}>${text}</td>`
+      const text = (field.summed || field.computed) && sums[field.key] ? shownAmount(field, sums[field.key]) : ''
+      return html`<td class="k-num" data-label=${text ? field.label : nothing}>${text}</td>`
     })}
     <td colspan="3"></td>
     <td class="k-end"></td>
@@ -187,12 +187,12 @@ function totals(minutes: readonly WorkMinutes[], fields: readonly WorkField[]) {
 }
 
 function table(minutes: readonly WorkMinutes[]) {
-  const { f } = kindOfWork(workFilter.kind)
+  const { fields } = kindOfWork(workFilter.kind)
   const conclusions = minutes.map(({ ketLuan }) => resultOf(ketLuan).n)
   const count = (key: string) => conclusions.filter((name) => name === resultOf(key).n).length
   return html`<p class="card-body py-2 m-0">
       Kết luận: ${count('dat')} đạt · ${count('nhacnho')} nhắc nhở · ${count('viham')} vi
-      phạm${f.some((field) => field.tinh) ? ' · tỉ lệ ở dòng tổng tính lại từ số cộng, không cộng các tỉ lệ' : nothing}
+      phạm${fields.some((field) => field.computed) ? ' · tỉ lệ ở dòng tổng tính lại từ số cộng, không cộng các tỉ lệ' : nothing}
     </p>
     <div class="k-scroll">
       <table class="table table-hover k-table k-stack">
@@ -204,8 +204,8 @@ function table(minutes: readonly WorkMinutes[]) {
             <th>Lô</th>
             <th>Năm trồng</th>
             <th>Giống</th>
-            ${hasArea(f) ? nothing : html`<th class="k-num">DT lô (ha)</th>`}
-            ${f.map(({ n, kieu }) => html`<th class=${kieu === 'chu' ? '' : 'k-num'}>${n}</th>`)}
+            ${hasArea(fields) ? nothing : html`<th class="k-num">DT lô (ha)</th>`}
+            ${fields.map(({ label, type }) => html`<th class=${type === 'chu' ? '' : 'k-num'}>${label}</th>`)}
             <th>Kết luận</th>
             <th>Bằng chứng</th>
             <th>Người lập</th>
@@ -213,7 +213,7 @@ function table(minutes: readonly WorkMinutes[]) {
           </tr>
         </thead>
         <tbody>
-          ${minutes.map((one) => row(one, f))} ${totals(minutes, f)}
+          ${minutes.map((one) => row(one, fields))} ${totals(minutes, fields)}
         </tbody>
       </table>
     </div>`
@@ -221,13 +221,13 @@ function table(minutes: readonly WorkMinutes[]) {
 
 export function workList(reload: () => unknown) {
   const minutes = listedWork()
-  const { i, n } = kindOfWork(workFilter.kind)
+  const { icon, name } = kindOfWork(workFilter.kind)
   const team = workFilter.team && ` của ${teamName(workFilter.team)}`
   const searched = workFilter.text.trim() && ' khớp ô tìm'
   const first = mayWriteMinutes() ? ' Lập biên bản ở form phía trên.' : ''
   return html`<section class="card">
     <div class="card-header k-bar align-items-center">
-      <h2 class="h5 m-0" id="nvgsDsTit">${i} ${n} — tháng ${monthText()} (${minutes.length} biên bản)</h2>
+      <h2 class="h5 m-0" id="nvgsDsTit">${icon} ${name} — tháng ${monthText()} (${minutes.length} biên bản)</h2>
       <span class="k-push"
         >${busyButton('↻', reload, { look: 'btn btn-outline-secondary', busy: '', title: 'Tải lại biên bản và danh mục lô' })}
         ${busyButton('📥 Xuất Excel', xuatExcel, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}</span
@@ -253,7 +253,7 @@ export function workList(reload: () => unknown) {
         minutes.length
           ? table(minutes)
           : html`<p class="card-body m-0">
-              Chưa có biên bản ${n.toLowerCase()} nào trong tháng ${monthText()}${team}${searched}.${first}
+              Chưa có biên bản ${name.toLowerCase()} nào trong tháng ${monthText()}${team}${searched}.${first}
             </p>`
       }
     </div>

@@ -34,7 +34,7 @@ export const mayDo = (right: Right) => hasRight(rights, right, true)
 /** Of which departments, units or teams? Undefined: of all. */
 export const placesOf = (right: Right) => placesIn(rights, right)
 /** Some rights open once the person has a password that nobody else knows. */
-export const awaitPassword = () => isAwaited
+export const needsOwnPassword = () => isAwaited
 
 /** On the device, for a start without a network. */
 interface KeptRights {

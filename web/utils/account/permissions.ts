@@ -18,7 +18,7 @@ import { postFunction } from '#utils/server/functions'
 import { whenNetworkReturns } from '#utils/network'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
-import { askServer, awaitPassword, loadRights, mayDo, placesOf, takeRights } from './own-rights'
+import { askServer, needsOwnPassword, loadRights, mayDo, placesOf, takeRights } from './own-rights'
 
 export interface PositionRights {
   roles: string[]
@@ -214,7 +214,7 @@ export const Permissions = {
   },
 
   loadRights,
-  awaitPassword,
+  needsOwnPassword,
   take: takeRights,
 
   async loadCurrentUserPermissions() {

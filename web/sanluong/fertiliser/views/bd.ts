@@ -90,8 +90,8 @@ function byTeam(): ChartConfig {
         label,
         backgroundColor: colours[at]!,
         data: found.map((items) => {
-          const { khHa, thHa } = totalProgress(items[at]!.rows)
-          return khHa > 0 ? (thHa / khHa) * 100 : null
+          const { plannedHa, appliedHa } = totalProgress(items[at]!.rows)
+          return plannedHa > 0 ? (appliedHa / plannedHa) * 100 : null
         }),
       })),
     },

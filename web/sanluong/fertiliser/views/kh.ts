@@ -95,7 +95,7 @@ function list(plans: ReturnType<typeof filteredPlans>) {
             plans,
             12,
             (plan) => {
-              const { t } = chinhThuc(programme.cfg, plan)
+              const { ofYear } = chinhThuc(programme.cfg, plan)
               const structure = isFertilised(plan) ? plan.cocau : html`<span class="text-secondary">không bón</span>`
               const label = mayEditPlan(plan) ? '✎' : '👁'
               return html`<tr>
@@ -105,7 +105,7 @@ function list(plans: ReturnType<typeof filteredPlans>) {
                 <td>${structure}</td>
                 <td>${plan.pp}</td>
                 <td class="k-num k-lead" data-label="ha">${showHectares(dtBon(plan))}</td>
-                ${t.map((kg, kind) => html`<td class=${kg ? 'k-num' : 'k-num k-off'} data-label="${FERTILISER_LETTERS[kind]} (kg)">${kg ? showKilos(kg) : ''}</td>`)}
+                ${ofYear.map((kg, kind) => html`<td class=${kg ? 'k-num' : 'k-num k-off'} data-label="${FERTILISER_LETTERS[kind]} (kg)">${kg ? showKilos(kg) : ''}</td>`)}
                 <td class="k-wrap">${plan.ghiChu}</td>
                 <td class="text-end">
                   <button

@@ -32,16 +32,21 @@ export const filters = () =>
     </label>
     ${busyButton('📤 Xuất Excel', () => xuatExcel('td'), { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}`
 
-const look = ({ khHa, thHa }: ProgressRow) =>
-  khHa > 0 && (thHa / khHa) * 100 >= 99.95 ? 'text-success' : thHa > 0 ? 'text-warning-emphasis' : 'text-secondary'
-const share = ({ khHa, thHa }: ProgressRow) => (khHa > 0 ? showPercent((thHa / khHa) * 100) : '—')
+const look = ({ plannedHa, appliedHa }: ProgressRow) =>
+  plannedHa > 0 && (appliedHa / plannedHa) * 100 >= 99.95
+    ? 'text-success'
+    : appliedHa > 0
+      ? 'text-warning-emphasis'
+      : 'text-secondary'
+const share = ({ plannedHa, appliedHa }: ProgressRow) =>
+  plannedHa > 0 ? showPercent((appliedHa / plannedHa) * 100) : '—'
 
 function figure({ ten, rows }: ProgressItem) {
   const total = totalProgress(rows)
   return html`<div class="k-kpi">
     ${ten}<b class=${look(total)}>${share(total)}</b>
     <small
-      >${total.khHa ? `${showHectares(total.thHa)} / ${showHectares(total.khHa)} ha` : 'kế hoạch không có hạng mục này'}</small
+      >${total.plannedHa ? `${showHectares(total.appliedHa)} / ${showHectares(total.plannedHa)} ha` : 'kế hoạch không có hạng mục này'}</small
     >
   </div>`
 }
@@ -49,11 +54,11 @@ function figure({ ten, rows }: ProgressItem) {
 const _tdRow = (labels: unknown, row: ProgressRow, kinds: readonly number[], total = false) =>
   html`<tr class=${total ? 'table-light fw-bold' : ''}>
     ${labels}
-    <td class="k-num" data-label="Kế hoạch (ha)">${showHectares(row.khHa)}</td>
-    <td class="k-num" data-label="Đã bón (ha)">${showHectares(row.thHa)}</td>
+    <td class="k-num" data-label="Kế hoạch (ha)">${showHectares(row.plannedHa)}</td>
+    <td class="k-num" data-label="Đã bón (ha)">${showHectares(row.appliedHa)}</td>
     <td class="k-num k-lead ${look(row)}">${share(row)}</td>
-    <td class="k-num" data-label="Lô xong">${row.nXong}/${row.nLo}</td>
-    ${kinds.map((kind) => html`<td class="k-num" data-label="${TEN[kind]} KH/TH (kg)">${showKilos(row.khKg[kind]!)} / ${showKilos(row.thKg[kind]!)}</td>`)}
+    <td class="k-num" data-label="Lô xong">${row.lotsDone}/${row.lots}</td>
+    ${kinds.map((kind) => html`<td class="k-num" data-label="${TEN[kind]} KH/TH (kg)">${showKilos(row.plannedKg[kind]!)} / ${showKilos(row.appliedKg[kind]!)}</td>`)}
     <td>${isDone(row) ? 'Xong' : ''}</td>
   </tr>`
 

@@ -7,151 +7,151 @@ import { readAmount, readNumber, round, showNumber, sum } from '#utils/numbers'
 import { unaccented } from '#utils/text'
 
 export interface WorkField {
-  k: string
-  n: string
+  key: string
+  label: string
   /** Whole number, decimal number, text. */
-  kieu: 'so' | 'so2' | 'chu'
+  type: 'so' | 'so2' | 'chu'
   /** Metres, litres: "1.500" is 1500, as in all whole numbers. */
-  luong?: true
+  isAmount?: true
   /** Must be entered. */
-  bb?: true
+  required?: true
   /** Reckoned from the others, never stored. */
-  tinh?: (number: (key: string) => number) => number | null
+  computed?: (number: (key: string) => number) => number | null
   max?: number
   /** The field that it may not exceed. */
-  le?: string
+  atMost?: string
   /** Added up below the list. */
-  cong?: true
+  summed?: true
   /** Heading over neighbours in the export. */
-  nhom?: string
+  group?: string
   /** What people usually write; the calendar asks for these very words. */
-  goiY?: readonly string[]
+  suggestions?: readonly string[]
 }
 
 export interface KindOfWork {
-  k: WorkKind
-  n: string
-  i: string
+  key: WorkKind
+  name: string
+  icon: string
   /** Topic among the visits to the lot. */
-  tp: string
-  tieuDe: string
+  topic: string
+  title: string
   /** At least one amount. */
-  mot?: true
-  f: readonly WorkField[]
+  needsAmount?: true
+  fields: readonly WorkField[]
 }
 
 const share = (part: string, whole: string) => (number: (key: string) => number) =>
   number(whole) > 0 ? round((number(part) / number(whole)) * 100, 2) : null
 
-const area: WorkField = { k: 'dt', n: 'DT (ha)', kieu: 'so2', cong: true }
-const labour: WorkField = { k: 'cong', n: 'Công', kieu: 'so2', cong: true }
-const trees: WorkField = { k: 'soCay', n: 'Số cây', kieu: 'so', cong: true }
-const count = (k: string, n: string, more: Partial<WorkField> = {}): WorkField => ({
-  k,
-  n,
-  kieu: 'so',
-  cong: true,
+const area: WorkField = { key: 'dt', label: 'DT (ha)', type: 'so2', summed: true }
+const labour: WorkField = { key: 'cong', label: 'Công', type: 'so2', summed: true }
+const trees: WorkField = { key: 'soCay', label: 'Số cây', type: 'so', summed: true }
+const count = (key: string, label: string, more: Partial<WorkField> = {}): WorkField => ({
+  key,
+  label,
+  type: 'so',
+  summed: true,
   ...more,
 })
 
 export const WORK_KINDS: readonly KindOfWork[] = [
   {
-    k: 'benh',
-    n: 'Phòng trị bệnh',
-    i: '🦠',
-    tp: 'sauben',
-    tieuDe: 'NGHIỆM THU CÔNG TÁC PHÒNG TRỊ BỆNH',
-    f: [
+    key: 'benh',
+    name: 'Phòng trị bệnh',
+    icon: '🦠',
+    topic: 'sauben',
+    title: 'NGHIỆM THU CÔNG TÁC PHÒNG TRỊ BỆNH',
+    fields: [
       {
-        k: 'benh',
-        n: 'Tên bệnh',
-        kieu: 'chu',
-        bb: true,
-        goiY: ['Phấn trắng', 'Héo đen đầu lá', 'Corynespora', 'Nấm hồng', 'Loét sọc mặt cạo', 'Rễ nâu'],
+        key: 'benh',
+        label: 'Tên bệnh',
+        type: 'chu',
+        required: true,
+        suggestions: ['Phấn trắng', 'Héo đen đầu lá', 'Corynespora', 'Nấm hồng', 'Loét sọc mặt cạo', 'Rễ nâu'],
       },
-      { k: 'lan', n: 'Lần phun', kieu: 'so', bb: true },
-      { ...area, bb: true },
+      { key: 'lan', label: 'Lần phun', type: 'so', required: true },
+      { ...area, required: true },
       labour,
-      { k: 'thuoc', n: 'Thuốc (lít)', kieu: 'so2', luong: true, cong: true },
+      { key: 'thuoc', label: 'Thuốc (lít)', type: 'so2', isAmount: true, summed: true },
       count('cayBenh', 'Số cây bệnh'),
-      count('cap1', 'Bệnh cấp 1', { nhom: 'Cây bệnh theo cấp' }),
-      count('cap2', 'Bệnh cấp 2', { nhom: 'Cây bệnh theo cấp' }),
-      count('cap3', 'Bệnh cấp 3', { nhom: 'Cây bệnh theo cấp' }),
-      { k: 'ptNT', n: '% nghiệm thu', kieu: 'so2', max: 100 },
+      count('cap1', 'Bệnh cấp 1', { group: 'Cây bệnh theo cấp' }),
+      count('cap2', 'Bệnh cấp 2', { group: 'Cây bệnh theo cấp' }),
+      count('cap3', 'Bệnh cấp 3', { group: 'Cây bệnh theo cấp' }),
+      { key: 'ptNT', label: '% nghiệm thu', type: 'so2', max: 100 },
     ],
   },
   {
-    k: 'ganmcm',
-    n: 'Gắn máng chắn mưa',
-    i: '☔',
-    tp: 'thietbi',
-    tieuDe: 'NGHIỆM THU GẮN MÁNG CHẮN MƯA',
-    mot: true,
-    f: [
-      count('ngua', 'Ngửa 7 cm', { nhom: 'Máng chắn mưa (cái)' }),
-      count('upT1', 'Úp tầng 1', { nhom: 'Máng chắn mưa (cái)' }),
-      count('upT23', 'Úp tầng 2-3', { nhom: 'Máng chắn mưa (cái)' }),
-      count('giaCo', 'Gia cố', { nhom: 'Máng chắn mưa (cái)' }),
+    key: 'ganmcm',
+    name: 'Gắn máng chắn mưa',
+    icon: '☔',
+    topic: 'thietbi',
+    title: 'NGHIỆM THU GẮN MÁNG CHẮN MƯA',
+    needsAmount: true,
+    fields: [
+      count('ngua', 'Ngửa 7 cm', { group: 'Máng chắn mưa (cái)' }),
+      count('upT1', 'Úp tầng 1', { group: 'Máng chắn mưa (cái)' }),
+      count('upT23', 'Úp tầng 2-3', { group: 'Máng chắn mưa (cái)' }),
+      count('giaCo', 'Gia cố', { group: 'Máng chắn mưa (cái)' }),
       count('maiChe', 'Mái che chén PE'),
       count('mangPhu', 'Màng phủ chén'),
     ],
   },
   {
-    k: 'mcm',
-    n: 'Kiểm tra máng chắn mưa',
-    i: '🔍',
-    tp: 'thietbi',
-    tieuDe: 'KIỂM TRA CHẤT LƯỢNG MÁNG CHẮN MƯA',
-    f: [
-      count('cayKT', 'Cây kiểm tra', { bb: true }),
-      count('cayDat', 'Cây đạt', { bb: true, le: 'cayKT' }),
-      { k: 'tyLe', n: '% đạt', kieu: 'so2', tinh: share('cayDat', 'cayKT') },
+    key: 'mcm',
+    name: 'Kiểm tra máng chắn mưa',
+    icon: '🔍',
+    topic: 'thietbi',
+    title: 'KIỂM TRA CHẤT LƯỢNG MÁNG CHẮN MƯA',
+    fields: [
+      count('cayKT', 'Cây kiểm tra', { required: true }),
+      count('cayDat', 'Cây đạt', { required: true, atMost: 'cayKT' }),
+      { key: 'tyLe', label: '% đạt', type: 'so2', computed: share('cayDat', 'cayKT') },
     ],
   },
   {
-    k: 'kkmo',
-    n: 'Kiểm kê mở bổ sung',
-    i: '📏',
-    tp: 'kythuatcao',
-    tieuDe: 'KIỂM KÊ CÂY ĐỦ TIÊU CHUẨN MỞ CẠO BỔ SUNG',
-    f: [
-      count('cayVanh', 'Cây vanh ≥ 45 cm', { bb: true, le: 'tongCay' }),
-      count('tongCay', 'Tổng số cây', { bb: true }),
-      { k: 'tyLe', n: '% đủ vanh', kieu: 'so2', tinh: share('cayVanh', 'tongCay') },
+    key: 'kkmo',
+    name: 'Kiểm kê mở bổ sung',
+    icon: '📏',
+    topic: 'kythuatcao',
+    title: 'KIỂM KÊ CÂY ĐỦ TIÊU CHUẨN MỞ CẠO BỔ SUNG',
+    fields: [
+      count('cayVanh', 'Cây vanh ≥ 45 cm', { required: true, atMost: 'tongCay' }),
+      count('tongCay', 'Tổng số cây', { required: true }),
+      { key: 'tyLe', label: '% đủ vanh', type: 'so2', computed: share('cayVanh', 'tongCay') },
     ],
   },
   {
-    k: 'co',
-    n: 'Làm cỏ',
-    i: '🌿',
-    tp: 'vesinh',
-    tieuDe: 'NGHIỆM THU CÔNG TÁC LÀM CỎ',
-    f: [
+    key: 'co',
+    name: 'Làm cỏ',
+    icon: '🌿',
+    topic: 'vesinh',
+    title: 'NGHIỆM THU CÔNG TÁC LÀM CỎ',
+    fields: [
       {
-        k: 'hinhThuc',
-        n: 'Hình thức',
-        kieu: 'chu',
-        bb: true,
-        goiY: ['Phát dọn cỏ giữa hàng', 'Làm cỏ hàng', 'Phun thuốc trừ cỏ', 'Vun gốc'],
+        key: 'hinhThuc',
+        label: 'Hình thức',
+        type: 'chu',
+        required: true,
+        suggestions: ['Phát dọn cỏ giữa hàng', 'Làm cỏ hàng', 'Phun thuốc trừ cỏ', 'Vun gốc'],
       },
-      { ...area, bb: true },
+      { ...area, required: true },
       labour,
     ],
   },
   {
-    k: 'tia',
-    n: 'Tỉa cây',
-    i: '✂️',
-    tp: 'vesinh',
-    tieuDe: 'NGHIỆM THU CÔNG TÁC TỈA CHỒI, TẠO TÁN',
-    mot: true,
-    f: [
+    key: 'tia',
+    name: 'Tỉa cây',
+    icon: '✂️',
+    topic: 'vesinh',
+    title: 'NGHIỆM THU CÔNG TÁC TỈA CHỒI, TẠO TÁN',
+    needsAmount: true,
+    fields: [
       {
-        k: 'hinhThuc',
-        n: 'Hình thức',
-        kieu: 'chu',
-        bb: true,
-        goiY: ['Tỉa chồi', 'Tỉa cành tạo tán', 'Cắt dây leo'],
+        key: 'hinhThuc',
+        label: 'Hình thức',
+        type: 'chu',
+        required: true,
+        suggestions: ['Tỉa chồi', 'Tỉa cành tạo tán', 'Cắt dây leo'],
       },
       area,
       trees,
@@ -159,64 +159,64 @@ export const WORK_KINDS: readonly KindOfWork[] = [
     ],
   },
   {
-    k: 'chay',
-    n: 'Phòng chống cháy',
-    i: '🔥',
-    tp: 'antoan',
-    tieuDe: 'NGHIỆM THU CÔNG TÁC PHÒNG CHỐNG CHÁY',
-    mot: true,
-    f: [
+    key: 'chay',
+    name: 'Phòng chống cháy',
+    icon: '🔥',
+    topic: 'antoan',
+    title: 'NGHIỆM THU CÔNG TÁC PHÒNG CHỐNG CHÁY',
+    needsAmount: true,
+    fields: [
       {
-        k: 'hangMuc',
-        n: 'Hạng mục',
-        kieu: 'chu',
-        bb: true,
-        goiY: ['Đường băng cản lửa', 'Quét lá giữa hàng', 'Cày chống cháy'],
+        key: 'hangMuc',
+        label: 'Hạng mục',
+        type: 'chu',
+        required: true,
+        suggestions: ['Đường băng cản lửa', 'Quét lá giữa hàng', 'Cày chống cháy'],
       },
-      { k: 'dai', n: 'Chiều dài (m)', kieu: 'so2', luong: true, cong: true },
+      { key: 'dai', label: 'Chiều dài (m)', type: 'so2', isAmount: true, summed: true },
       area,
     ],
   },
   {
-    k: 'gaydo',
-    n: 'Cây gãy đổ',
-    i: '🌪️',
-    tp: 'khac',
-    tieuDe: 'KIỂM TRA CÂY GÃY ĐỔ',
-    f: [{ ...trees, bb: true }],
+    key: 'gaydo',
+    name: 'Cây gãy đổ',
+    icon: '🌪️',
+    topic: 'khac',
+    title: 'KIỂM TRA CÂY GÃY ĐỔ',
+    fields: [{ ...trees, required: true }],
   },
   {
-    k: 'khac',
-    n: 'Công việc khác',
-    i: '📌',
-    tp: 'khac',
-    tieuDe: 'NGHIỆM THU CÔNG VIỆC KHÁC',
-    f: [
-      { k: 'tenViec', n: 'Tên công việc', kieu: 'chu', bb: true },
-      { k: 'dvt', n: 'Đơn vị tính', kieu: 'chu', bb: true, goiY: ['Ha', 'Cây', 'm', 'Công', 'Cái'] },
-      { k: 'kl', n: 'Khối lượng', kieu: 'so2', luong: true, bb: true }, // units differ: no sum
+    key: 'khac',
+    name: 'Công việc khác',
+    icon: '📌',
+    topic: 'khac',
+    title: 'NGHIỆM THU CÔNG VIỆC KHÁC',
+    fields: [
+      { key: 'tenViec', label: 'Tên công việc', type: 'chu', required: true },
+      { key: 'dvt', label: 'Đơn vị tính', type: 'chu', required: true, suggestions: ['Ha', 'Cây', 'm', 'Công', 'Cái'] },
+      { key: 'kl', label: 'Khối lượng', type: 'so2', isAmount: true, required: true }, // units differ: no sum
     ],
   },
 ]
 
 /** Of any key, also one that nobody knows. */
 export const kindOfWork = (key: string | undefined): KindOfWork =>
-  WORK_KINDS.find(({ k }) => k === key) ?? WORK_KINDS[WORK_KINDS.length - 1]!
+  WORK_KINDS.find((kind) => kind.key === key) ?? WORK_KINDS[WORK_KINDS.length - 1]!
 
 export type WorkEntries = Readonly<Record<string, unknown>>
-export const isWholeAmount = ({ kieu, luong }: WorkField) => kieu === 'so' || !!luong
+export const isWholeAmount = ({ type, isAmount }: WorkField) => type === 'so' || !!isAmount
 /** Stored values are numbers; typed ones are read as their field means them. */
 export const numberIn =
   (values: WorkEntries, fields: readonly WorkField[] = []) =>
   (key: string) =>
-    (fields.some((field) => field.k === key && isWholeAmount(field)) ? readAmount : readNumber)(values[key]) ?? 0
+    (fields.some((field) => field.key === key && isWholeAmount(field)) ? readAmount : readNumber)(values[key]) ?? 0
 
 /** With the rates of the kind; '' where one cannot be formed. */
 export const withRates = (key: string, values: WorkEntries): Record<string, unknown> => ({
   ...values,
   ...Object.fromEntries(
-    kindOfWork(key).f.flatMap((field, _, all) =>
-      field.tinh ? [[field.k, field.tinh(numberIn(values, all)) ?? '']] : [],
+    kindOfWork(key).fields.flatMap((field, _, all) =>
+      field.computed ? [[field.key, field.computed(numberIn(values, all)) ?? '']] : [],
     ),
   ),
 })
@@ -226,8 +226,8 @@ export const workTotals = (key: string, minutes: readonly Pick<WorkMinutes, 'so'
   withRates(
     key,
     Object.fromEntries(
-      kindOfWork(key).f.flatMap(({ k, cong }) =>
-        cong
+      kindOfWork(key).fields.flatMap(({ key: k, summed }) =>
+        summed
           ? [
               [
                 k,
@@ -242,18 +242,18 @@ export const workTotals = (key: string, minutes: readonly Pick<WorkMinutes, 'so'
     ),
   )
 
-export const shownAmount = ({ kieu }: Pick<WorkField, 'kieu'>, value: unknown) =>
-  kieu === 'chu' ? String((value ?? '') as string) : showNumber(value, kieu === 'so' ? 0 : 2)
-export const excelKind = ({ kieu }: Pick<WorkField, 'kieu'>): ColumnKind => kieu
+export const shownAmount = ({ type }: Pick<WorkField, 'type'>, value: unknown) =>
+  type === 'chu' ? String((value ?? '') as string) : showNumber(value, type === 'so' ? 0 : 2)
+export const excelKind = ({ type }: Pick<WorkField, 'type'>): ColumnKind => type
 
 /** The sentence that stands for the minutes among the visits to the lot. */
 export function moTa(key: string, values: WorkValues) {
-  const { n, f } = kindOfWork(key)
-  const parts = f.flatMap((field) => {
-    const text = field.tinh ? '' : shownAmount(field, values[field.k])
-    return text ? [field.kieu === 'chu' ? text : `${field.n} ${text}`] : []
+  const { name, fields } = kindOfWork(key)
+  const parts = fields.flatMap((field) => {
+    const text = field.computed ? '' : shownAmount(field, values[field.key])
+    return text ? [field.type === 'chu' ? text : `${field.label} ${text}`] : []
   })
-  return `${n}: ${parts.join(', ')}`
+  return `${name}: ${parts.join(', ')}`
 }
 
 /** Of a lot of one hectare, at most: trees planted there, man-days, litres of what is sprayed, metres of fire break. */
@@ -270,38 +270,40 @@ const NUMBER = /^-?\d+(?:[.,]\d+)*$/
 
 /** What keeps minutes from being stored, and what the person should confirm. */
 export function checkWork(key: string, values: WorkEntries, lotArea: number) {
-  const { f, mot } = kindOfWork(key)
-  const number = numberIn(values, f)
+  const { fields, needsAmount } = kindOfWork(key)
+  const number = numberIn(values, fields)
   const text = (name: string) => String((values[name] ?? '') as string).trim()
   const problems: string[] = []
   const canh: string[] = []
-  for (const { k, n, kieu, bb, le, max, tinh: reckoned } of f) {
-    if (reckoned) continue
+  for (const { key: k, label, type, required, atMost, max, computed } of fields) {
+    if (computed) continue
     if (!text(k)) {
-      if (bb) problems.push(`Nhập "${n}".`)
+      if (required) problems.push(`Nhập "${label}".`)
       continue
     }
-    if (kieu !== 'chu') {
-      if (!NUMBER.test(text(k)) || readNumber(text(k)) === null) problems.push(`"${n}" phải là số.`)
-      else if (number(k) < 0) problems.push(`"${n}" không được âm.`)
-      else if (kieu === 'so' && !Number.isInteger(number(k))) problems.push(`"${n}" phải là số nguyên.`)
+    if (type !== 'chu') {
+      if (!NUMBER.test(text(k)) || readNumber(text(k)) === null) problems.push(`"${label}" phải là số.`)
+      else if (number(k) < 0) problems.push(`"${label}" không được âm.`)
+      else if (type === 'so' && !Number.isInteger(number(k))) problems.push(`"${label}" phải là số nguyên.`)
     }
-    if (max && number(k) > max) problems.push(`"${n}" không quá ${max}.`)
-    const limit = f.find((field) => field.k === le)
-    if (limit && number(limit.k) > 0 && number(k) > number(limit.k))
-      problems.push(`"${n}" (${showNumber(number(k))}) lớn hơn "${limit.n}" (${showNumber(number(limit.k))}).`)
+    if (max && number(k) > max) problems.push(`"${label}" không quá ${max}.`)
+    const limit = fields.find((field) => field.key === atMost)
+    if (limit && number(limit.key) > 0 && number(k) > number(limit.key))
+      problems.push(
+        `"${label}" (${showNumber(number(k))}) lớn hơn "${limit.label}" (${showNumber(number(limit.key))}).`,
+      )
   }
-  if (mot && !f.some((field) => field.kieu !== 'chu' && number(field.k) > 0))
+  if (needsAmount && !fields.some((field) => field.type !== 'chu' && number(field.key) > 0))
     problems.push('Nhập ít nhất một số lượng.')
   if (key === 'benh') {
     const graded = number('cap1') + number('cap2') + number('cap3')
     if (graded > 0 && number('cayBenh') > 0 && graded !== number('cayBenh'))
       canh.push(`Cộng cây bệnh theo cấp (${showNumber(graded)}) khác số cây bệnh (${showNumber(number('cayBenh'))}).`)
   }
-  for (const { k, n } of f) {
+  for (const { key: k, label } of fields) {
     const most = (PER_HECTARE[k] ?? 0) * lotArea
     if (most && number(k) > most)
-      canh.push(`"${n}" ${showNumber(number(k))}: nhiều cho một lô ${showNumber(lotArea, 2)} ha.`)
+      canh.push(`"${label}" ${showNumber(number(k))}: nhiều cho một lô ${showNumber(lotArea, 2)} ha.`)
   }
   const beyond = beyondLotArea(number('dt'), lotArea)
   if (beyond) (beyond.impossible ? problems : canh).push(beyond.text)

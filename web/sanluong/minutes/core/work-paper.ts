@@ -20,9 +20,9 @@ export function workPaper(minutes: WorkMinutes, { company, team, point }: PaperN
   const kind = kindOfWork(loaiNV)
   const values = withRates(loaiNV, minutes.so)
   const [, year = '', month = '', day = ''] = /^(\d{4})-(\d{2})-(\d{2})/.exec(ngay) ?? []
-  const rows = kind.f.flatMap((field) => {
-    const text = shownAmount(field, values[field.k])
-    return text ? [`<tr><td>${esc(field.n)}</td><td class="value">${esc(text)}</td></tr>`] : []
+  const rows = kind.fields.flatMap((field) => {
+    const text = shownAmount(field, values[field.key])
+    return text ? [`<tr><td>${esc(field.label)}</td><td class="value">${esc(text)}</td></tr>`] : []
   })
   const facts = [namTrong && `năm trồng ${namTrong}`, giong && `giống ${giong}`, loaiVuon].filter(Boolean)
   const lot = `<b>${esc(loCode)}</b>${tenLo && tenLo !== loCode ? ` (lô ${esc(tenLo)})` : ''}`
@@ -33,7 +33,7 @@ export function workPaper(minutes: WorkMinutes, { company, team, point }: PaperN
     made && updatedAt.slice(0, 16) > createdAt.slice(0, 16)
       ? `, sửa lúc ${timeOf(updatedAt)} ngày ${showDay(updatedAt)} (thay bản in trước đó)`
       : ''
-  return `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${esc(`Biên bản ${kind.n} ${loCode}`)}</title>
+  return `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${esc(`Biên bản ${kind.name} ${loCode}`)}</title>
 <style>
 @page { size: A4; margin: 18mm 16mm } ${PRINT_STYLES}
 body { margin: 0; font: 13pt/1.45 'Times New Roman', serif; color: #000 }
@@ -46,7 +46,7 @@ p { margin: 6pt 0 } .result td { padding: 3pt 6pt; border: 1px solid #000 } .val
 </style></head><body>
 <table class="head"><tr><td>${esc(company.toUpperCase())}<br><b>TỔ GIÁM SÁT</b></td>
 <td><b>CỘNG HÒA XÃ HỘI CHỦ NGHĨA VIỆT NAM</b><br><b><u>Độc lập - Tự do - Hạnh phúc</u></b></td></tr></table>
-<h1>BIÊN BẢN</h1><h2>${esc(sentence(kind.tieuDe))}</h2>
+<h1>BIÊN BẢN</h1><h2>${esc(sentence(kind.title))}</h2>
 <p>Hôm nay, ngày ${day} tháng ${month} năm ${year}, tại lô ${lot}, Đội sản xuất <b>${esc(team)}</b>${point && `, ${esc(point)}`}.</p>
 <p>Thông tin lô: diện tích ${showNumber(dtLo || 0, 2)} ha${facts.map((fact) => `, ${esc(fact)}`).join('')}.</p>
 <p><b>Thành phần:</b> ${thanhVien ? esc(thanhVien) : '…'.repeat(23)}</p>
