@@ -38,7 +38,7 @@ import {
   sessionOf,
   type PanelKind,
 } from './core/panel-code'
-import { handOverFault, heldSince, takenLater } from './core/hand-over-day'
+import { heldSince, refuseFarDay, takenLater } from './core/hand-over-day'
 import { importSource } from './core/panel-import-changes'
 import { LOS, PCS, unreadCatalogs, type WithId } from '#sanluong/page'
 
@@ -281,8 +281,7 @@ export async function changePanel(
 
   const start = firstDay(panel)
   if (moved || handedOver) {
-    const fault = handOverFault(day)
-    if (fault && !fault.unlikely) refuse(fault.text)
+    refuseFarDay(day)
     if (day < start) refuse(`Ngày hiệu lực ${showDay(day)} TRƯỚC kỳ đang có (${showDay(start)}) — không nhập lùi được`)
     if (day > lastDay(panel)) refuse(`Kỳ này của phần cạo hết hiệu lực ngày ${showDay(lastDay(panel))}.`)
     const taken = takenLater(panel, day)
