@@ -213,7 +213,7 @@ test('latex of two trucks is treated, coagulated, rolled in three shifts and ove
   await agree(page)
   await told(page, 'Đã xóa!')
   await batch.getByText('Chưa nhập liệu').waitFor() // the tank is free for another batch
-}, 120_000)
+})
 
 test('the bales of a day are counted by shift until the day is complete, packed into lots, and their packages get labels', async () => {
   const day = addDays(today(), -1)

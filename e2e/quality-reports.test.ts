@@ -113,4 +113,4 @@ test('results become a report that two people sign; buyers see them until a lot 
   expect(amended!.lotsSnapshot).toHaveLength(report!.lotsSnapshot.length)
   const published = documents.list<LotResult>(LOT_RESULTS, { where: [['pkn', '==', lot.pkn]] })
   expect(published.map(({ data }) => data.certNumber)).toEqual([amended!.certNumber])
-}, 180_000)
+})

@@ -157,4 +157,4 @@ test('a lot has one verdict: in lists, prints and workbooks, on certificates, in
   const told = () => documents.get(`${LAB_STATS}/pendingLots`)?.hang as Record<string, string> | undefined
   await expect.poll(told, { timeout: 40_000 }).toBeTruthy()
   compare('other pages', Object.entries(told()!))
-}, 180_000)
+})
