@@ -12,13 +12,14 @@ import { selectField } from '#components/fields/select-field'
 import { bounds } from '#components/forms/stands'
 import { showToast } from '#components/toast'
 import { type EntryKind, FUEL_LEDGER, hanMucVi, type LedgerEntry, WALLET_HOLDS } from '#records/fuel'
-import { addDays, showDay, today } from '#utils/dates'
+import { addDays, today } from '#utils/dates'
 import { answered, collection, db, getDocs, query, type QueryConstraint, where } from '#utils/db'
 import { askBeforeLeaving } from '#utils/page/leaving'
 import { round, showNumber } from '#utils/numbers'
 import { newCode } from '#utils/codes'
-import { byText, codeKey } from '#utils/text'
-import { coDau, fmtL } from '#nhienlieu/core/format'
+import { byText } from '#utils/text'
+import { fmtL } from '#nhienlieu/core/format'
+import { problemOf, questionOf, type Slip, twinOf } from '#nhienlieu/core/slips'
 import { newestFirst, isBeyondLimit } from '#nhienlieu/core/wallets'
 import { goiCF, page, tenLoaiTheoId } from '#nhienlieu/page'
 import { type Colleague, dsNhanSu, loadPeople } from '#nhienlieu/people'
@@ -134,86 +135,44 @@ function veXemTruocCap() {
     }`
 }
 
-/** Days within which "Định mức tháng" is one allowance: such words come back with each, only numbered papers are unique. */
-const ONE_ALLOWANCE = 7
-/** One paper is often handed to two managers. */
-function givenFor(uid: string, fuel: string, paper: string) {
-  const since = /\d/.test(paper) ? '' : addDays(today(), -ONE_ALLOWANCE)
-  return recent.data?.find(
-    (one) =>
-      one.kieu === 'cap' &&
-      !one.daHoan &&
-      one.uid === uid &&
-      one.loaiId === fuel &&
-      one.ngay > since &&
-      !!codeKey(paper) &&
-      codeKey(one.canCu) === codeKey(paper),
-  )
-}
-
-/** Of two managers who hear of one mistake each corrects it. */
-const corrected = (uid: string, fuel: string, lit: number) =>
-  recent.data?.find(
-    (one) =>
-      one.kieu === 'dieuChinh' &&
-      one.uid === uid &&
-      one.loaiId === fuel &&
-      one.lit === lit &&
-      one.ngay > addDays(today(), -ONE_ALLOWANCE),
-  )
+const readAnew = () => Promise.all([lamMoiVi(), recent.load()])
 
 /** A slip whose answer got lost is the same one when it is sent again as it was. */
 let unanswered: { id: string; says: string } | undefined
 
-async function guiCap() {
-  const lit = litres()
-  const [canCu, ghiChu] = [typed('capCanCu'), typed('capGhiChu')]
-  const adjusts = kind !== 'cap'
-  const wrong = !nguoi
-    ? 'Chưa chọn người nhận.'
-    : !loaiId
-      ? 'Chưa chọn loại nhiên liệu.'
-      : !(lit > 0)
-        ? 'Nhập số lít lớn hơn 0.'
-        : adjusts && !ghiChu
-          ? 'Điều chỉnh cần ghi lý do.'
-          : ''
-  if (wrong || !nguoi) return showToast(wrong, 'error')
-  const { id: uid, hoTen } = nguoi
-  const fuel = loaiId // another one may be chosen for the next slip meanwhile
-  const act = adjusts ? 'điều chỉnh' : 'cấp'
-  const signed = kind === 'giam' ? -lit : lit
-  const sent = entered()
-  if (lit > HOI_TREN && !(await ask({ title: `Xác nhận ${act} ${showNumber(lit, 1)} lít cho ${hoTen}?` }))) return
-  if (adjusts || canCu) await recent.load() // a colleague may have done it since
-  const twin = adjusts ? corrected(uid, fuel, signed) : givenFor(uid, fuel, canCu)
-  if (
-    twin &&
-    !(await ask({
-      title: `${adjusts ? 'Điều chỉnh' : 'Cấp'} thêm cho ${hoTen}?`,
-      text: adjusts
-        ? `Ngày ${showDay(twin.ngay)} ${twin.nguoiLap ?? ''} đã điều chỉnh ${coDau(twin.lit)} lít: “${twin.ghiChu ?? ''}”.`
-        : `Ngày ${showDay(twin.ngay)} đã cấp ${showNumber(twin.lit, 1)} lít theo căn cứ “${canCu}”.`,
-      yes: adjusts ? 'Điều chỉnh thêm' : 'Cấp thêm',
-      no: adjusts ? 'Không điều chỉnh' : 'Không cấp',
-    }))
-  )
-    return
-  if (twin) unanswered = undefined // it has arrived, and this is a further one
-  const slip = { kieu: adjusts ? 'dieuChinh' : 'cap', uid, loaiId: fuel, lit: signed, canCu, ghiChu } as const
+/** Answers the balance after it; undefined where it was refused. */
+async function send(slip: Slip) {
   const says = JSON.stringify(slip)
   const { id } = (unanswered = unanswered?.says === says ? unanswered : { id: newCode(), says })
-  const readAnew = () => Promise.all([lamMoiVi(), recent.load()])
-  let balance: number
   try {
-    balance = (await goiCF('nhienLieuViCap', { ...slip, id })).soDuSau
+    return (await goiCF('nhienLieuViCap', { ...slip, id })).soDuSau
   } catch (error) {
     await readAnew()
     // Where only the answer was lost, the slip is there.
-    if (!recent.data?.some((one) => one.id === `phieu-${id}`))
-      return showToast(`Không lập được phiếu: ${reasonOf(error)}`, 'error')
-    balance = walletOf(uid)?.soDu?.[fuel] ?? 0
+    if (recent.data?.some((one) => one.id === `phieu-${id}`)) return walletOf(slip.uid)?.soDu?.[slip.loaiId] ?? 0
+    showToast(`Không lập được phiếu: ${reasonOf(error)}`, 'error')
   }
+}
+
+async function guiCap() {
+  const lit = litres()
+  const [canCu, ghiChu] = [typed('capCanCu'), typed('capGhiChu')]
+  const [kieu, act] = kind === 'cap' ? (['cap', 'cấp'] as const) : (['dieuChinh', 'điều chỉnh'] as const)
+  const slip = { kieu, uid: nguoi?.id ?? '', loaiId, lit: kind === 'giam' ? -lit : lit, canCu, ghiChu }
+  const problem = problemOf(slip, lit)
+  if (problem) return showToast(problem, 'error')
+
+  const { hoTen } = nguoi!
+  const sent = entered()
+  if (lit > HOI_TREN && !(await ask({ title: `Xác nhận ${act} ${showNumber(lit, 1)} lít cho ${hoTen}?` }))) return
+  if (kieu === 'dieuChinh' || canCu) await recent.load() // a colleague may have done it since
+  const twin = twinOf(slip, recent.data ?? [], today())
+  if (twin && !(await ask(questionOf(slip, twin, hoTen)))) return
+  if (twin) unanswered = undefined // it has arrived, and this is a further one
+
+  const balance = await send(slip)
+  if (balance === undefined) return
+
   unanswered = undefined
   showToast(`Đã ${act} ${showNumber(lit, 1)} L cho ${hoTen} · số dư ${fmtL(balance)} L`, 'success')
   if (entered() === sent) for (const id of FIELDS) (document.getElementById(id) as HTMLInputElement).value = ''
