@@ -1,6 +1,7 @@
 // The kinds of records whose next steps are followed. Each is registered by a file `steps-KIND.ts` beside its subject; it is loaded
 // when the first badge, band or panel of its kind is asked for.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { FollowedRecord, StoredRecord } from '#records/next-steps'
@@ -153,9 +154,7 @@ export const warningBand = (
               ${entries.map(
                 ([label, open, more]) =>
                   html`<li>
-                    <button type="button" class="btn btn-link p-0 align-baseline text-start text-wrap" @click=${open}>
-                      ${label}</button
-                    >${more}
+                    ${button(label, open, { look: 'btn btn-link p-0 align-baseline text-start text-wrap' })}${more}
                   </li>`,
               )}
             </ul>

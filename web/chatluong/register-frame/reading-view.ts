@@ -1,6 +1,7 @@
 // An open sheet of readings: its head, what was read in the order of time, and what needs somebody's eye.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { usageNote, narrow } from '#components/page/narrow'
 import { showDay } from '#utils/dates'
 import { registerNotice } from './register-list'
@@ -91,7 +92,7 @@ export function openSheetView<Judged extends Read>(sheet: OpenSheet<Judged>) {
     }
     <div class="k-bar align-items-center my-3">
       <h3 class="h6 m-0">${readings.length} ${noun}</h3>
-      ${write ? html`<button type="button" class="btn btn-primary k-push" @click=${write.add}>${write.label}</button>` : nothing}
+      ${write ? button(write.label, write.add, { look: 'btn btn-primary k-push' }) : nothing}
     </div>
     ${sheet.doubled.map(
       (moment) =>
@@ -100,9 +101,7 @@ export function openSheetView<Judged extends Read>(sheet: OpenSheet<Judged>) {
     ${readings.length ? table(sheet, shown) : html`<p class="text-secondary">Phiếu chưa có ${noun} nào.</p>`}
     ${
       shown.length < readings.length
-        ? html`<button type="button" class="btn btn-link" @click=${sheet.showWhole}>
-            Xem cả ${readings.length} ${noun}
-          </button>`
+        ? button(`Xem cả ${readings.length} ${noun}`, sheet.showWhole, { look: 'btn btn-link' })
         : nothing
     }
     ${sheet.notes}`

@@ -1,5 +1,6 @@
 // Daily reports that the system draws up at night: an approver looks at them and publishes them, one or many at a time.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { showConfirm } from '#components/dialog'
 import { me } from '#utils/me'
@@ -238,10 +239,8 @@ function dailyReportsPanel() {
 reportPanels.push(dailyReportsPanel)
 reportActions.push((report) =>
   isWaiting(report)
-    ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => qrAutoXemPdf(report.id)}>
-          Xem PDF
-        </button>
-        ${me.may('quality.approve') ? busyButton('Duyệt và công bố', () => qrAutoDuyet(report.id), { busy: 'Đang duyệt…' }) : nothing}`
+    ? html`${button('Xem PDF', () => qrAutoXemPdf(report.id))}
+      ${me.may('quality.approve') ? busyButton('Duyệt và công bố', () => qrAutoDuyet(report.id), { busy: 'Đang duyệt…' }) : nothing}`
     : nothing,
 )
 

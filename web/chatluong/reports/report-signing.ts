@@ -1,6 +1,7 @@
 // The two signatures of a quality report: the compiler's, which hands it in, and the approver's, which publishes it. Each is
 // confirmed on the signer's telephone; its stamp stands on the report's pages.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { askReason, showConfirm } from '#components/dialog'
 import { download } from '#utils/server/download'
@@ -322,10 +323,8 @@ reportActions.push((report) => {
   if (isStillDraft(report) && me.may('quality.compile'))
     return busyButton('✍️ Ký và gửi duyệt', () => qrSignDraft(report), { busy, disabled: isRebuilt(report) })
   if (!maySendBack(report) || !me.may('quality.approve')) return nothing
-  return html`<button type="button" class="btn btn-outline-danger" @click=${() => qrRejectReport(report.id)}>
-      ↩️ Trả lại
-    </button>
-    ${report.auto || isStuck(report) ? nothing : busyButton('✍️ Ký duyệt và công bố', () => qrApprove(report), { busy })}`
+  return html`${button('↩️ Trả lại', () => qrRejectReport(report.id), { look: 'btn btn-outline-danger' })}
+  ${report.auto || isStuck(report) ? nothing : busyButton('✍️ Ký duyệt và công bố', () => qrApprove(report), { busy })}`
 })
 
 publish({ qrRejectReport })

@@ -1,5 +1,6 @@
 // The summary report on the page: the lots of a period with their figures and verdicts, narrowed by source and results.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
@@ -293,9 +294,7 @@ function controls() {
       ${dateField({ id: 'reportDateFrom', label: 'Từ ngày', value: from, change: (value) => value && set({ from: value, preset: 'custom' }) })}
       ${dateField({ id: 'reportDateTo', label: 'Đến ngày', value: to, change: (value) => value && set({ to: value, preset: 'custom' }) })}
       <span class="k-push d-flex gap-2">
-        <button type="button" class="btn btn-outline-secondary" title="Đọc lại số liệu" @click=${loadAnew}>
-          🔄 Tải lại
-        </button>
+        ${button('🔄 Tải lại', loadAnew, { title: 'Đọc lại số liệu' })}
         ${busyButton('🖨 Xuất PDF', print, { busy: 'Đang lập…' })}
       </span>
     </div>

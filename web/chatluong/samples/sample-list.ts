@@ -1,5 +1,6 @@
 // The sample book of block rubber: its list with filters, and what can be done with a sample.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { dayPicker } from '#chatluong/frame/day-picker'
@@ -155,9 +156,7 @@ function nothingFound(hidden: number) {
   return html`<tr>
     <td colspan=${columns} class="k-wrap py-4 text-center">
       <strong>${what}</strong> ${
-        !isEmpty && !hidden
-          ? html`<button type="button" class="btn btn-link" @click=${showAll}>Xem tất cả các ngày</button>`
-          : nothing
+        !isEmpty && !hidden ? button('Xem tất cả các ngày', showAll, { look: 'btn btn-link' }) : nothing
       }
     </td>
   </tr>`

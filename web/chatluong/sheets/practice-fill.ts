@@ -1,6 +1,7 @@
 // Assisted filling: readings for practice on the sheet in front. Their rows are marked, and never count until each reading
 // has been measured.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { type Dialog, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
@@ -183,9 +184,7 @@ function openAIFillModal() {
 /** Beside the sheet, for those who may. */
 export const fillButton = () =>
   me.may('laboratory.canAIFill') && !isSvrLocked()
-    ? html`<button type="button" class="btn btn-outline-secondary" id="btnAIFill" @click=${openAIFillModal}>
-        ✨ Điền tập luyện
-      </button>`
+    ? button('✨ Điền tập luyện', openAIFillModal, { id: 'btnAIFill' })
     : nothing
 
 publish({

@@ -1,5 +1,6 @@
 // The list of delivery instructions.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { ask, askOnce, openDialog } from '#components/dialog'
@@ -45,9 +46,7 @@ export function ordersView() {
       )}
       ${
         may
-          ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openShippingOrderModal()}>
-              + Chỉ thị giao hàng
-            </button>`
+          ? button('+ Chỉ thị giao hàng', () => openShippingOrderModal(), { look: 'btn btn-primary k-push' })
           : nothing
       }
     </div>

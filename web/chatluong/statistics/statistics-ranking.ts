@@ -1,5 +1,6 @@
 // The lots of one factory and month with their figures and verdicts, for whoever puts a shipment together.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
@@ -274,9 +275,7 @@ export function rankingView() {
         )}
         ${busyButton('👁 Xem trước', preview, { id: 'xhPreview', busy: 'Đang tính…' })}
         <span class="k-push d-flex gap-2">
-          <button type="button" class="btn btn-outline-secondary" id="xhCopy" @click=${copyTicked}>
-            📋 Copy${ticked ? ` ${ticked} lô` : nothing}
-          </button>
+          ${button(html`📋 Copy${ticked ? ` ${ticked} lô` : nothing}`, copyTicked, { id: 'xhCopy' })}
           ${busyButton('📥 Xuất Excel', exportRanking, { look: 'btn btn-outline-secondary', busy: 'Đang lập…' })}
         </span>
       </div>

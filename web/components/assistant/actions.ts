@@ -1,5 +1,6 @@
 // The buttons under an answer: reports and whole lists as Excel or on paper, a purchase package, a QR code.
 import { html, nothing, render } from 'lit-html'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { openWaitingPage, printIn } from '#components/print/print-window'
 import {
@@ -177,9 +178,9 @@ const templateButtons = (text: string) =>
           'warning',
         )
     }
-    return html`<button type="button" class=${main} @click=${open}>
-      📄 Đọc mẫu “${fileName.slice(0, 60)}” và điền số${from ? ` · ${range(from, den)}` : ''}
-    </button>`
+    return button(`📄 Đọc mẫu “${fileName.slice(0, 60)}” và điền số${from ? ` · ${range(from, den)}` : ''}`, open, {
+      look: main,
+    })
   })
 
 // Whole lists, purchase packages
@@ -201,9 +202,7 @@ const purchaseButtons = (text: string) =>
     const code = name && toLinkText(draft)
     if (!code || code.length >= MAX_LENGTH) return nothing
     const open = () => window.open(`app-hosomuasam?nhap=${encodeURIComponent(code)}`, '_blank')
-    return html`<button type="button" class=${main} @click=${open}>
-      📝 Tạo gói nháp trong Hồ sơ mua sắm: ${name.slice(0, 80)}
-    </button>`
+    return button(`📝 Tạo gói nháp trong Hồ sơ mua sắm: ${name.slice(0, 80)}`, open, { look: main })
   })
 
 // The QR code of a yield report

@@ -1,4 +1,5 @@
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { dateRange, presets } from '#components/fields/date-range'
@@ -56,9 +57,7 @@ export const view = () =>
         <section class="card h-100">
           <div class="card-header k-bar align-items-center">
             <h2 class="h5 m-0">Giá trị đã lưu</h2>
-            <button type="button" class="btn btn-sm btn-outline-secondary k-push" @click=${others}>
-              Người khác vừa sửa
-            </button>
+            ${button('Người khác vừa sửa', others, { look: 'btn btn-sm btn-outline-secondary k-push' })}
           </div>
           <div class="card-body d-grid gap-3">
             <div>

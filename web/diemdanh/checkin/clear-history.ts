@@ -1,5 +1,6 @@
 // A global administrator empties the whole history of check-ins, after typing a word.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { ask, openDialog } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { reasonOf } from '#utils/reason'
@@ -58,9 +59,7 @@ addCard('report', 90, 'adminCheckinDeleteSection', () =>
     ? html`<div class="card mb-3">
         <div class="card-body">
           <h2 class="h5">⚠️ Quản lý dữ liệu điểm danh</h2>
-          <button type="button" class="btn btn-danger" @click=${clearAllCheckins}>
-            🗑️ Xóa toàn bộ dữ liệu điểm danh
-          </button>
+          ${button('🗑️ Xóa toàn bộ dữ liệu điểm danh', clearAllCheckins, { look: 'btn btn-danger' })}
         </div>
       </div>`
     : nothing,

@@ -1,5 +1,6 @@
 // Nobody is photographed without having agreed to the use of his face. Whoever stands before the camera answers himself.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { openDialog } from '#components/dialog'
 import { whenSent } from '#utils/network'
 import type { MessageType } from '#utils/notify'
@@ -50,10 +51,8 @@ const hopThoai = ({ tieuDe, loiDau, moTa, thayThe, nutDongY, nutKhong }: Questio
             >Đọc toàn văn Chính sách bảo vệ dữ liệu cá nhân ↗</a
           >`,
       buttons: ({ close }) =>
-        html`<button type="button" class="btn btn-outline-secondary" @click=${() => end(false, close)}>
-            ${nutKhong}
-          </button>
-          <button type="button" class="btn btn-primary" @click=${() => end(true, close)}>${nutDongY}</button>`,
+        html`${button(nutKhong, () => end(false, close))}
+        ${button(nutDongY, () => end(true, close), { look: 'btn btn-primary' })}`,
       closed: () => answer(false),
     })
   })

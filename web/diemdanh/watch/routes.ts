@@ -1,6 +1,7 @@
 // The ways of people on the map: read from the points of a day, and drawn on while the person walks.
 import type * as Leaflet from 'leaflet'
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { elementOf } from '#components/pictures/map'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -283,9 +284,7 @@ export const routeLegend = () =>
           <span class="dd-key" style="background:${getSecurityColor(id)}"></span>${nameOf(id)}
         </button>`,
     )}
-    <button type="button" class="btn btn-sm btn-link" @click=${togglePolylines}>
-      ${showPolylines ? 'Ẩn đường' : 'Hiện đường'}
-    </button>
+    ${button(showPolylines ? 'Ẩn đường' : 'Hiện đường', togglePolylines, { look: 'btn btn-sm btn-link' })}
   </div>`
 
 publish({ loadSecurityMovementHistory, clearSecurityPolylines, togglePolylines, focusSecurityPath })

@@ -1,5 +1,6 @@
 // The overview of traceability: the garden's compliance, and the goods on their way from the lots to the statements.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { type Dialog, openDialog } from '#components/dialog'
 import { failure, redraw, skeleton } from '#components/screens'
 import type { Container } from '#records/containers'
@@ -225,9 +226,7 @@ function misfit(key: string, group: Group) {
   return codes.length
     ? html`<div class="alert alert-danger d-flex flex-wrap align-items-center gap-2 py-2">
         <span>⚠ ${codes.length} ${group.label}: ${codes.slice(0, 5).join(', ')}${codes.length > 5 ? '…' : ''}</span>
-        <button type="button" class="btn btn-sm btn-outline-danger k-push" @click=${() => EudrDashboard.chiTiet(key)}>
-          Xem khác ở đâu
-        </button>
+        ${button('Xem khác ở đâu', () => EudrDashboard.chiTiet(key), { look: 'btn btn-sm btn-outline-danger k-push' })}
       </div>`
     : nothing
 }

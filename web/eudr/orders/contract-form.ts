@@ -1,6 +1,7 @@
 // The form of a contract. Its channel decides what is asked; a due-diligence statement locks what it declares.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { button } from '#components/button'
 import { type Choice, choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { openDialog } from '#components/dialog'
@@ -156,9 +157,7 @@ const documents = (list: OrderForm['documents']) =>
           </button>
         </div>`,
     )}
-    <button type="button" class="btn btn-outline-secondary" @click=${() => orderForm.addDocRow()}>
-      + Thêm chứng từ
-    </button>`
+    ${button('+ Thêm chứng từ', () => orderForm.addDocRow())}`
 
 function body() {
   if (!form) return nothing

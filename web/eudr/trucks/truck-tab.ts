@@ -1,5 +1,6 @@
 // The list of trucks of a day as the factory recorded them, with its columns; each with a check of the garden lots that its latex came from.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { keptOverReload } from '#components/page/place'
@@ -84,9 +85,7 @@ function list({ rows, excluded }: TruckList) {
   if (!loading && !rows.length && !excluded.length)
     return empty(
       `Chưa có xe nào ngày ${showDay(day)}.`,
-      html`<button type="button" class="btn btn-outline-secondary" @click=${() => turnTo(addDays(day, -1))}>
-        ← Xem ngày trước
-      </button>`,
+      button('← Xem ngày trước', () => turnTo(addDays(day, -1))),
       '🚛',
     )
   if (!rows.length && !excluded.length) return skeleton(`Đang nạp xe ngày ${showDay(day)}…`)

@@ -1,5 +1,6 @@
 // The veil over the page during a long step on the minutes, which "Hủy" ends at its next stop.
 import { html, render } from 'lit-html'
+import { button } from '#components/button'
 import { placeBeside } from '#components/page/mount'
 import { showToast } from '#components/toast'
 
@@ -91,9 +92,7 @@ function draw() {
                 >Vui lòng đợi, không cần bấm thêm. Đổi ý hoặc chờ quá lâu thì bấm <strong>Hủy</strong> rồi làm
                 lại.</small
               >
-              <button type="button" class="btn btn-outline-secondary mx-auto" ?disabled=${locked} @click=${cancel}>
-                Hủy
-              </button>
+              ${button('Hủy', cancel, { look: 'btn btn-outline-secondary mx-auto', disabled: locked })}
             </div>
           </div>
         </div>

@@ -1,5 +1,6 @@
 // The dialog that sets a signed copy against its package: what differs, what to take over, what was taken over.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { type Dialog, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
@@ -255,9 +256,7 @@ function veDaSua(template: string, { ap_dung }: SignedCopy) {
         ap_dung.hoan_tac
           ? html`<span class="k-st">đã hoàn tác</span>`
           : me.writes
-            ? html`<button type="button" class="btn btn-outline-secondary btn-sm" @click=${() => hoanTac(template)}>
-                ↩ Hoàn tác
-              </button>`
+            ? button('↩ Hoàn tác', () => hoanTac(template), { look: 'btn btn-outline-secondary btn-sm' })
             : nothing
       }
     </h3>

@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { ask, openDialog } from '#components/dialog'
 import { isIsoAdmin } from '#iso/page'
 import { me } from '#utils/me'
@@ -75,9 +76,7 @@ export async function openAuditChecklistEditor() {
       return body(edit)
     },
     buttons: () =>
-      html`<button type="button" class="btn btn-outline-secondary order-first me-auto" @click=${() => reset(edit)}>
-        ↺ Dùng lại bộ mặc định
-      </button>`,
+      button('↺ Dùng lại bộ mặc định', () => reset(edit), { look: 'btn btn-outline-secondary order-first me-auto' }),
     save: {
       label: '💾 Lưu bộ câu hỏi',
       run: async () => {

@@ -1,6 +1,7 @@
 // The register of nonconformities with its filters, and the corrective actions in progress.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { filterSelect } from '#components/fields/select-field'
@@ -58,9 +59,7 @@ export function renderNCRsList() {
       >
       ${
         me.writes
-          ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openNCRModal()}>
-              + Ghi nhận sự không phù hợp
-            </button>`
+          ? button('+ Ghi nhận sự không phù hợp', () => openNCRModal(), { look: 'btn btn-primary k-push' })
           : nothing
       }
     </div>

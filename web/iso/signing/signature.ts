@@ -1,5 +1,6 @@
 // The person's signature: its picture, and under which number and address the signing service knows its owner.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { ask, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
@@ -150,9 +151,7 @@ export function openUserSignatureModal() {
     body: (dialog) => {
       const picture = signaturePicture()
       return html`<p id="signerIdentityBox">${renderSignerIdentity()}</p>
-        <button type="button" class="btn btn-outline-secondary mb-3" @click=${editSignerIdentity}>
-          Sửa danh tính ký số
-        </button>
+        ${button('Sửa danh tính ký số', editSignerIdentity, { look: 'btn btn-outline-secondary mb-3' })}
         <div class="border rounded p-3 text-center bg-white">
           ${
             picture

@@ -1,5 +1,6 @@
 // The register of outside standards, which everybody looks things up in.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { openDialog } from '#components/dialog'
 import { table } from '#components/tables/plain-table'
 import { empty, failure, redraw, skeleton } from '#components/screens'
@@ -87,9 +88,7 @@ export function openExternalStandards() {
           ${filterSearch('', 'Tìm tiêu chuẩn ngoài', '🔍 Tìm mã, tên…', undefined, (value) => (q = value))}
           ${
             mayKeepStandards()
-              ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openExternalStandardForm()}>
-                  + Thêm tiêu chuẩn ngoài
-                </button>`
+              ? button('+ Thêm tiêu chuẩn ngoài', () => openExternalStandardForm(), { look: 'btn btn-primary k-push' })
               : nothing
           }
         </div>

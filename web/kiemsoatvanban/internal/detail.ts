@@ -1,5 +1,6 @@
 // One of the company's documents with its full text.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { type Dialog, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
@@ -71,12 +72,10 @@ function actions(one: InternalEntry) {
   }
   return html`${
     mayDelete(one)
-      ? html`<button type="button" class="btn btn-outline-danger" @click=${() => deleteInternalDoc(one.id)}>
-          🗑️ Xóa văn bản
-        </button>`
+      ? button('🗑️ Xóa văn bản', () => deleteInternalDoc(one.id), { look: 'btn btn-outline-danger' })
       : nothing
   }
-  ${me.writes ? html`<button type="button" class="btn btn-primary" @click=${edit}>✏️ Sửa văn bản</button>` : nothing}`
+  ${me.writes ? button('✏️ Sửa văn bản', edit, { look: 'btn btn-primary' }) : nothing}`
 }
 
 function view(one: InternalEntry) {

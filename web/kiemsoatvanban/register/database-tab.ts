@@ -1,5 +1,6 @@
 // The register: laws here, the company's own documents there, and the types of both.
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { tabBar } from '#components/page/frame'
 import { partInAddress } from '#components/page/place'
 import { drawNow } from '#components/screens'
@@ -27,9 +28,7 @@ export function view() {
   })
   return html`<div class="k-bar align-items-center">
       ${tabBar(bar, current, (key) => void open(key), 'Cơ sở dữ liệu')}
-      <button type="button" class="btn btn-outline-secondary k-push" @click=${openDocTypeManager}>
-        🏷️ Loại văn bản
-      </button>
+      ${button('🏷️ Loại văn bản', openDocTypeManager, { look: 'btn btn-outline-secondary k-push' })}
     </div>
     ${keys.map((key) => html`<section id="dbSub-${key}" ?hidden=${key !== current}></section>`)}`
 }

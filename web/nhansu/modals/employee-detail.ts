@@ -1,5 +1,6 @@
 // All that is known of a person, to read.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { NhansuPerms } from '#nhansu/permissions'
@@ -103,9 +104,7 @@ export function openEmployeeDetail(id: string) {
     buttons() {
       const one = person()
       if (!one || !currentUser || !NhansuPerms.canEditEmployee(currentUser, one, managedTeams)) return nothing
-      return html`<button type="button" class="btn btn-outline-secondary" @click=${() => openMultiPosition(id)}>
-          👔 Kiêm nhiệm
-        </button>
+      return html`${button('👔 Kiêm nhiệm', () => openMultiPosition(id))}
         <button
           type="button"
           class="btn btn-primary"

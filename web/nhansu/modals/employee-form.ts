@@ -1,5 +1,6 @@
 // The dialog of a person's record; for a new person also the sign-in account.
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import type { Choice } from '#components/choices'
 import { askOnce, openDialog } from '#components/dialog'
 import { type Form, type FormField, ModalForm } from '#components/forms/modal-form'
@@ -280,9 +281,7 @@ function addPerson(username: string, password: string, values: Record<string, st
 }
 
 const passwordButton = (person: Employee) =>
-  html`<button type="button" class="btn btn-outline-secondary me-auto" @click=${() => openPassword(person)}>
-    🔑 Đặt mật khẩu
-  </button>`
+  button('🔑 Đặt mật khẩu', () => openPassword(person), { look: 'btn btn-outline-secondary me-auto' })
 
 /** For people who cannot sign in any more. */
 export function openPassword(person: Employee) {

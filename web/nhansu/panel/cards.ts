@@ -1,5 +1,6 @@
 // The people of the chosen unit as cards, in the order that their department gives them.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { reasonOf } from '#utils/reason'
 import { empty, redraw } from '#components/screens'
 import { unlessTyped } from '#components/fields/unless-typed'
@@ -147,9 +148,7 @@ export function cards(run: Run) {
     return empty(
       search ? `Không có ai trong toàn công ty khớp “${search}”` : 'Không có nhân sự',
       others
-        ? html`<button type="button" class="btn btn-outline-secondary mt-2" @click=${showAll}>
-            Xem ${others} người ở trạng thái khác
-          </button>`
+        ? button(`Xem ${others} người ở trạng thái khác`, showAll, { look: 'btn btn-outline-secondary mt-2' })
         : nothing,
     )
   }

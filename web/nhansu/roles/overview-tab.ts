@@ -1,6 +1,7 @@
 // The start of the role page: how many people have which rights, who waits for roles, and what was changed last.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { ask, askReason } from '#components/dialog'
 import { redraw } from '#components/screens'
@@ -94,9 +95,7 @@ const requestRow = (request: Row<RightsRequest>) => {
       me.writes
         ? html`<span class="d-flex gap-2 ms-auto"
             >${busyButton('Duyệt', () => approveReq(request), { look: 'btn btn-sm btn-primary' })}
-            <button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => rejectReq(request)}>
-              Từ chối
-            </button></span
+            ${button('Từ chối', () => rejectReq(request), { look: 'btn btn-sm btn-outline-secondary' })}</span
           >`
         : nothing
     }

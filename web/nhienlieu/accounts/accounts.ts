@@ -1,5 +1,6 @@
 // All wallets as a list: balances, limits and states; each leads to its statement and its editor.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { me } from '#utils/me'
@@ -204,9 +205,7 @@ export function view() {
             busy: 'Đang xuất…',
           })}
           ${
-            me.may('fuel.manage')
-              ? html`<button type="button" class="btn btn-primary" id="btMoVi" @click=${() => edit()}>+ Mở ví</button>`
-              : nothing
+            me.may('fuel.manage') ? button('+ Mở ví', () => edit(), { look: 'btn btn-primary', id: 'btMoVi' }) : nothing
           }
         </span>
       </div>

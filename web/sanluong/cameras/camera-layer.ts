@@ -2,6 +2,7 @@
 import type * as Leaflet from 'leaflet'
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { elementOf } from '#components/pictures/map'
 import { redraw } from '#components/screens'
 import type { Plot } from '#records/plots'
@@ -184,9 +185,7 @@ export function cameraBar() {
       me.isAdmin
         ? html`<div id="slCamBar" class="k-bar align-items-center px-3 py-2">
             ${action('📋 Bảng toạ độ', moBangTD)}
-            <button type="button" id="slCamAdd" class="btn btn-sm btn-outline-secondary" @click=${datCamera}>
-              ➕ Thêm camera
-            </button>
+            ${button('➕ Thêm camera', datCamera, { look: 'btn btn-sm btn-outline-secondary', id: 'slCamAdd' })}
             ${action('📍 Đặt tại chỗ tôi đứng', datTaiCho)} ${listButton()}
             <small class="text-secondary">
               Dán toạ độ Google Maps của cột camera (chuột phải → chép dòng số) — app tự nhận ra lô.

@@ -1,5 +1,6 @@
 // The catalog of works as administrators edit it.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import type { FarmingTemplate } from '#records/farming-calendar'
 import { me } from '#utils/me'
@@ -57,9 +58,7 @@ export const templateView = () =>
               >
               <span class="k-push"
                 >${busyButton('Nạp bộ mẫu đề xuất', SanluongNongVu.napMau, { look: 'btn btn-outline-secondary', busy: 'Đang nạp…' })}
-                <button type="button" class="btn btn-primary" @click=${() => void SanluongNongVu.suaMau()}>
-                  ➕ Thêm việc
-                </button></span
+                ${button('➕ Thêm việc', () => void SanluongNongVu.suaMau(), { look: 'btn btn-primary' })}</span
               >`
           : 'Chỉ admin / phòng KTNN sửa danh mục.'
       }

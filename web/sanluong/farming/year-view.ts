@@ -1,5 +1,6 @@
 // The year of the templates: a row of months for each work, with how far the lots are.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import type { FarmingTemplate } from '#records/farming-calendar'
 import { today, thisYear } from '#utils/dates'
 import { me } from '#utils/me'
@@ -18,9 +19,7 @@ export const noTemplates = () =>
   empty(
     'Danh mục việc đang trống',
     me.may('garden.manage')
-      ? html`<button type="button" class="btn btn-primary" @click=${() => void SanluongNongVu.napMau()}>
-          Nạp bộ mẫu đề xuất
-        </button>`
+      ? button('Nạp bộ mẫu đề xuất', () => void SanluongNongVu.napMau(), { look: 'btn btn-primary' })
       : 'Admin / phòng KTNN nạp danh mục việc trước.',
     '🌱',
   )

@@ -2,6 +2,7 @@
 import './land-titles.css'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
@@ -210,9 +211,7 @@ function boundary(form: TitleDraft) {
         area(form, 'toado', 'sd_toado', 6),
       )}
     </div>
-    <button type="button" class="btn btn-outline-secondary mb-2" @click=${() => goiYLo(form)}>
-      Đề xuất lô theo toạ độ
-    </button>
+    ${button('Đề xuất lô theo toạ độ', () => goiYLo(form), { look: 'btn btn-outline-secondary mb-2' })}
     <div id="sd_ranhInfo" aria-live="polite">${preview(form)}</div>
   </fieldset>`
 }

@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
@@ -102,9 +103,7 @@ export function lotPicker(form: TitleDraft) {
         }}
         @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && event.preventDefault()}
       />
-      <button type="button" class="btn btn-outline-secondary" @click=${() => pickAllFiltered(form)}>
-        Chọn tất cả lô khớp
-      </button>
+      ${button('Chọn tất cả lô khớp', () => pickAllFiltered(form))}
     </div>
     <p class="form-text mt-0 mb-1" id="sd_loCount" role="status">
       ${chosen.size} lô đã

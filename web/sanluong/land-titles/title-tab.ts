@@ -1,5 +1,6 @@
 // "Sổ đất (pháp lý)": the list of land titles, with the ways into their form.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { showAlert, showConfirm } from '#components/dialog'
@@ -206,9 +207,7 @@ export function view() {
         ${busyButton('📥 Xuất Excel', () => SanluongSoDatTab.exportXlsx(), { look: 'btn btn-outline-secondary' })}
         ${
           me.may('garden.edit')
-            ? html`<button type="button" class="btn btn-primary" @click=${() => SanluongSoDatTab.form()}>
-                ＋ Thêm sổ
-              </button>`
+            ? button('＋ Thêm sổ', () => SanluongSoDatTab.form(), { look: 'btn btn-primary' })
             : nothing
         }
       </span>

@@ -1,5 +1,6 @@
 // What a lot's dossier shows of the land titles that cover it.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { empty } from '#components/screens'
 import { type DossierRecord, SanluongDossier } from '#sanluong/dossier'
 import { switchTab } from '#sanluong/frame'
@@ -53,9 +54,7 @@ export async function render(lot: DossierRecord) {
     const titles = SanluongSoDat.forLot(lot.code)
     return html`${
       me.may('garden.edit')
-        ? html`<button type="button" class="btn btn-outline-secondary mb-3" @click=${() => addFor(lot)}>
-            ＋ Thêm sổ
-          </button>`
+        ? button('＋ Thêm sổ', () => addFor(lot), { look: 'btn btn-outline-secondary mb-3' })
         : nothing
     }
     ${

@@ -1,5 +1,6 @@
 // `SlTaiLieu`: the files of a lot.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { showAlert, showConfirm } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
@@ -78,9 +79,7 @@ const uploader = () =>
       ),
       (value) => (state.kind = value),
     )}
-    <button type="button" class="btn btn-primary" ?disabled=${!!state.busy} @click=${SlTaiLieu.pick}>
-      📎 Đính kèm tài liệu
-    </button>
+    ${button('📎 Đính kèm tài liệu', SlTaiLieu.pick, { look: 'btn btn-primary', disabled: !!state.busy })}
     <input
       type="file"
       id="td_file"

@@ -1,6 +1,7 @@
 // The reception points on the map.
 import type * as Leaflet from 'leaflet'
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { elementOf } from '#components/pictures/map'
 import { redraw } from '#components/screens'
 import { doiName, teamName } from '#sanluong/core/names'
@@ -113,9 +114,7 @@ function popup({ idbophan, idphongban, ten, diem }: KnownPoint, at: number) {
       >
       ${
         me.may('garden.edit')
-          ? html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => openTable(idbophan)}>
-              ✏ Sửa toạ độ
-            </button>`
+          ? button('✏ Sửa toạ độ', () => openTable(idbophan), { look: 'btn btn-sm btn-outline-secondary' })
           : nothing
       }
     </div>

@@ -2,6 +2,7 @@
 // standing there.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { ask, type Dialog, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
@@ -358,9 +359,7 @@ function blockView(block: Block) {
               🗺
             </button>`
       }
-      <button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => themDiem(block)}>
-        ➕ thêm điểm
-      </button>
+      ${button('➕ thêm điểm', () => themDiem(block), { look: 'btn btn-sm btn-outline-secondary' })}
     </div>
     ${repeat(
       rows,

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
@@ -237,9 +238,7 @@ function scoring() {
       <h2 class="h5 m-0">Chấm điểm và nhận xét</h2>
       ${
         mayEditMonth()
-          ? html`<button type="button" class="btn btn-outline-secondary k-push" @click=${dienGoiY}>
-              💡 Điền gợi ý nhận xét
-            </button>`
+          ? button('💡 Điền gợi ý nhận xét', dienGoiY, { look: 'btn btn-outline-secondary k-push' })
           : nothing
       }
     </div>

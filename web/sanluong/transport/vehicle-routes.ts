@@ -1,4 +1,5 @@
 // `SanluongLoTrinhXe`: where the latex vehicles drove on a day, on the garden page's map.
+import { button } from '#components/button'
 import { SanluongMap } from '#sanluong/map/lot-map'
 import '#sanluong/map/signs.css'
 import type * as Leaflet from 'leaflet'
@@ -281,9 +282,7 @@ mapParts.routePanel = () =>
             ? nothing
             : html`<div class="d-flex gap-2 my-2">
                   ${dateField({ id: 'ltNgay', value: day || today(), change: (value) => (day = value) })}
-                  <button type="button" class="btn btn-outline-secondary" ?disabled=${loading} @click=${load}>
-                    ${loading ? '…' : 'Tải'}
-                  </button>
+                  ${button(loading ? '…' : 'Tải', load, { disabled: loading })}
                 </div>
                 <p class="mb-1" role="status">${summary()}</p>
                 <div class="list-group sl-lt-list">${drivers()}</div>`

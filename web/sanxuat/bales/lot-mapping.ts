@@ -1,5 +1,6 @@
 // Lots filled by hand: each row says how many bales of which tank go into which lot.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/fields/unless-typed'
@@ -333,10 +334,8 @@ export function lotMapping() {
         ? keys.map((key) => block(groups[key]!))
         : html`<p class="m-0">
             Ngày này chưa có cấp hạng nào còn bành chưa xếp. Nhập bành ở bước Sấy →
-            <button type="button" class="btn btn-link p-0 align-baseline" @click=${openBalance}>
-              <b>Cân đối theo Hồ</b>
-            </button>
-            (kể cả ô "Cấp hạng khác") rồi quay lại.
+            ${button(html`<b>Cân đối theo Hồ</b>`, openBalance, { look: 'btn btn-link p-0 align-baseline' })} (kể cả ô
+            "Cấp hạng khác") rồi quay lại.
           </p>`
     }`
 }

@@ -1,4 +1,5 @@
 // The tanks whose bales are packed together, and what both ways of packing them share.
+import { button } from '#components/button'
 import { reasonOf } from '#utils/reason'
 import { forgetCompartmentBalances } from '#sanxuat/compartments/compartment-balance'
 import { html, nothing } from 'lit-html'
@@ -126,9 +127,7 @@ export const noBaleType = () =>
     ${
       catalogs.baleTypes.length
         ? html`Loại bành này chưa khai báo số bành một lô.
-            <button type="button" class="btn btn-link p-0" @click=${openBalance}>
-              Chọn loại khác ở Sấy → Cân đối theo Hồ
-            </button>`
+          ${button('Chọn loại khác ở Sấy → Cân đối theo Hồ', openBalance, { look: 'btn btn-link p-0' })}`
         : html`Chưa đọc xong danh mục loại bành.
             <button type="button" class="btn btn-link p-0" @click=${loadBalanceSettings}>↻ Đọc lại</button>`
     }

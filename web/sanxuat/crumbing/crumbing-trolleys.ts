@@ -2,6 +2,7 @@
 // than its trough was rolled. Its number stays.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { drawNow } from '#components/screens'
 import { enterField } from '#components/forms/entry-sheet'
 import { BOXES_OF_TROLLEY } from '#records/factories'
@@ -234,9 +235,7 @@ export function trolleyTable(line: string, label: string, troughs: readonly Crum
     readonly || !troughs.length
       ? nothing
       : html`<div class="card-footer k-bar align-items-center">
-          <button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => addTrolley(line)}>
-            + Thêm thùng
-          </button>
+          ${button('+ Thêm thùng', () => addTrolley(line), { look: 'btn btn-sm btn-outline-secondary' })}
           <small class="text-secondary"
             >Hộc để trống: cả thùng. Hai mương chung một thùng: thêm dòng cùng số thùng, chia theo hộc.</small
           >

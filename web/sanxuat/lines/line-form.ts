@@ -1,5 +1,6 @@
 // The form of a line record: the sheet of one line and shift, opened at one of its stages.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { askOnce, type Dialog } from '#components/dialog'
 import { openFieldForm } from '#components/forms/field-form'
@@ -327,22 +328,20 @@ function moreButtons() {
     if (!daySheets().some((one) => one.id === id)) dialog?.close()
   }
   return html`${
-      stagesTogether().includes('baogoi')
-        ? html`<span data-write
-            >${busyButton('📦 Tạo lô thành phẩm', createFinishedLotFromBaogoi, { look: 'btn btn-outline-secondary', busy: 'Đang mở…' })}</span
-          >`
-        : nothing
-    }
-    <button type="button" class="btn btn-outline-secondary" @click=${() => openLineRecordTrace(id)}>
-      🔍 Truy xuất
-    </button>
-    ${
-      daySheets().some((one) => one.id === id) && SxPerm.offersDeletion('mes', stage())
-        ? html`<span data-write
-            >${busyButton('🗑️ Xóa phiếu', remove, { look: 'btn btn-outline-secondary', busy: 'Đang xóa…' })}</span
-          >`
-        : nothing
-    }`
+    stagesTogether().includes('baogoi')
+      ? html`<span data-write
+          >${busyButton('📦 Tạo lô thành phẩm', createFinishedLotFromBaogoi, { look: 'btn btn-outline-secondary', busy: 'Đang mở…' })}</span
+        >`
+      : nothing
+  }
+  ${button('🔍 Truy xuất', () => openLineRecordTrace(id))}
+  ${
+    daySheets().some((one) => one.id === id) && SxPerm.offersDeletion('mes', stage())
+      ? html`<span data-write
+          >${busyButton('🗑️ Xóa phiếu', remove, { look: 'btn btn-outline-secondary', busy: 'Đang xóa…' })}</span
+        >`
+      : nothing
+  }`
 }
 
 function body() {

@@ -1,6 +1,7 @@
 // The fields of the forms of batches and line records, and the groups of parameters by stage. All are drawn from `state`.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { button } from '#components/button'
 import { type Choice, choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { type DataAttributes, dataset } from '#components/fields/dataset'
@@ -218,9 +219,7 @@ function reviewGroup(stage: string, params: StageParams, edit?: (stage: string) 
       ${
         edit
           ? html`<div class="col-12">
-              <button type="button" class="btn btn-link p-0" data-write @click=${() => edit(stage)}>
-                ✏️ Sửa bước này
-              </button>
+              ${button('✏️ Sửa bước này', () => edit(stage), { look: 'btn btn-link p-0', writes: true })}
             </div>`
           : nothing
       }

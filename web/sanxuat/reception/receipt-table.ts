@@ -256,9 +256,7 @@ export const receiptsPanel = () =>
         ${
           SxPerm.can('tiepnhan', 'create')
             ? html`${button('🔄 Đồng bộ WEX', openFactoryWexSync, { writes: true })}
-                <button type="button" class="btn btn-primary" data-write @click=${() => openManualReceiptModal()}>
-                  + Thêm phiếu cân
-                </button>`
+              ${button('+ Thêm phiếu cân', () => openManualReceiptModal(), { look: 'btn btn-primary', writes: true })}`
             : nothing
         }
       </span>

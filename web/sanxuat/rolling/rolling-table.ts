@@ -2,6 +2,7 @@
 // shift plan tells the rest.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { LOOK_BACK_DAYS } from '#sanxuat/rolling/core/rolling-windows'
 import { otherDayText } from './trough-choices'
@@ -136,9 +137,7 @@ const noPlan = (names: readonly string[]) =>
     <span class="flex-fill" style="flex-basis:24rem"
       >${names.join(', ')}: chưa có lịch ca cho mẻ ${short(coagulationDay())}, nên giờ cán chưa lưu được.</span
     >
-    <button type="button" class="btn btn-outline-secondary" @click=${() => goToDay(coagulationDay())}>
-      Mở ngày ${short(coagulationDay())} để lập lịch ca
-    </button>
+    ${button(`Mở ngày ${short(coagulationDay())} để lập lịch ca`, () => goToDay(coagulationDay()))}
   </div>`
 
 // ---- the whole

@@ -2,6 +2,7 @@
 import '#utils/page/console-gate'
 import '#utils/page/sign-in-first'
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { topBar } from '#components/page/frame'
 import { empty, show } from '#components/screens'
 import { settings } from '#utils/settings'
@@ -23,9 +24,7 @@ show('page', () => {
           ? traceView()
           : empty(
               bilingual('Quét mã QR trên kiện hàng hoặc container.', 'Scan the QR code on a package or container.'),
-              html`<button type="button" class="btn btn-primary" @click=${() => EudrTrace.startScan()}>
-                ${bilingual('📷 Quét QR', '📷 Scan QR')}
-              </button>`,
+              button(bilingual('📷 Quét QR', '📷 Scan QR'), () => EudrTrace.startScan(), { look: 'btn btn-primary' }),
               '🌿',
             )
       }

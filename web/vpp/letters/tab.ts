@@ -1,6 +1,7 @@
 // The clerk's tab: signed letters go in at the top, the orders that wait for one stand below.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button } from '#components/button'
 import { choices, suggestions } from '#components/choices'
 import { table } from '#components/tables/plain-table'
 import { empty, failure, skeleton } from '#components/screens'
@@ -68,9 +69,7 @@ function waitingOrders() {
       {
         label: '',
         show: ({ id }) =>
-          html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => inGiayDeNghiTheoId(id)}>
-            🖨 Giấy ĐN
-          </button>`,
+          button('🖨 Giấy ĐN', () => inGiayDeNghiTheoId(id), { look: 'btn btn-sm btn-outline-secondary' }),
       },
     ],
     rows: waiting,

@@ -1,5 +1,6 @@
 // The tab of the catalogue, for who keeps it.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { lbOpen } from '#components/pictures/lightbox'
 import { table } from '#components/tables/plain-table'
 import { empty, failure, skeleton } from '#components/screens'
@@ -90,10 +91,8 @@ export const view = () =>
       ${filterSearch('adminProductSearch', 'Tìm sản phẩm', 'Tìm tên, mã, nhóm…', undefined, search)}
       ${
         me.writes
-          ? html`<button type="button" class="btn btn-outline-secondary k-push" @click=${openImportExcelModal}>
-                📥 Nhập từ Excel
-              </button>
-              <button type="button" class="btn btn-primary" @click=${() => openProductModal()}>+ Thêm sản phẩm</button>`
+          ? html`${button('📥 Nhập từ Excel', openImportExcelModal, { look: 'btn btn-outline-secondary k-push' })}
+            ${button('+ Thêm sản phẩm', () => openProductModal(), { look: 'btn btn-primary' })}`
           : nothing
       }
     </div>

@@ -1,5 +1,6 @@
 // "Định lượng & phân bổ": what the technical department decides for the year. Administrators edit a copy of it; the others read.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { me } from '#utils/me'
@@ -104,9 +105,7 @@ const bin = (press: () => unknown, label: string) =>
     ? html`<button type="button" class="btn btn-link text-danger" aria-label=${label} @click=${press}>🗑</button>`
     : nothing
 const add = (press: () => unknown, label: string) =>
-  me.may('garden.manage')
-    ? html`<button type="button" class="btn btn-sm btn-outline-secondary k-push" @click=${press}>${label}</button>`
-    : nothing
+  me.may('garden.manage') ? button(label, press, { look: 'btn btn-sm btn-outline-secondary k-push' }) : nothing
 
 const card = (title: string, tools: unknown, body: unknown) =>
   html`<section class="card">

@@ -1,4 +1,5 @@
 // The storage tanks: one lot in each, from the first filling until it has left.
+import { button } from '#components/button'
 import { usageNote } from '#components/page/narrow'
 import { html, nothing } from 'lit-html'
 import type { AmmoniaKind, StorageLot } from '#records/latex-workbook'
@@ -76,9 +77,7 @@ const finishedLine = (lot: StorageLot) => {
     <td class="k-num" data-label="Nhập (kg)">${showRounded(nhap)}</td>
     <td class="k-num k-lead" data-label="kg xuất">${showRounded(xuat)}</td>
     <td class=${dieuChinh ? 'k-num' : 'k-num k-off'} data-label="Điều chỉnh">${showRounded(dieuChinh || null)}</td>
-    <td class="text-end no-print">
-      <button type="button" class="btn btn-link" @click=${() => moLo(lot.id)}>Xem</button>
-    </td>
+    <td class="text-end no-print">${button('Xem', () => moLo(lot.id), { look: 'btn btn-link' })}</td>
   </tr>`
 }
 

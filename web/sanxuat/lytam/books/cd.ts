@@ -1,5 +1,6 @@
 // The balance of the centrifuges: dry rubber of the feed tanks against that of the products, day by day.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { dateField } from '#components/fields/date-field'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw } from '#components/screens'
@@ -172,9 +173,7 @@ export function view() {
       ${dateField({ id: 'ltCdTu', value: tu, change: (day) => choosePeriod('tu', day) })}
       <label for="ltCdDen">Đến ngày</label>
       ${dateField({ id: 'ltCdDen', value: den, change: (day) => choosePeriod('den', day) })}
-      <button type="button" class="btn btn-outline-secondary" @click=${() => choosePeriod('thang')}>
-        Tháng này đến nay
-      </button>
+      ${button('Tháng này đến nay', () => choosePeriod('thang'))}
     </div>
     ${
       problem

@@ -1,4 +1,5 @@
 // The day's common sample of the transfer tanks, by kind: its DRC and TSC become those of the day's fills.
+import { button } from '#components/button'
 import { usageNote } from '#components/page/narrow'
 import { html, nothing } from 'lit-html'
 import { bounds } from '#components/forms/stands'
@@ -43,9 +44,7 @@ function card(kind: AmmoniaKind) {
       <span>· ${showRounded(lit)} lít · ${showRounded(kg)} kg · bồn trữ ${bon.join(', ') || '–'}</span>
       ${
         mayDo('edit')
-          ? html`<button type="button" class="btn btn-primary k-push" data-write @click=${() => moCL(kind)}>
-              Nhập kết quả
-            </button>`
+          ? button('Nhập kết quả', () => moCL(kind), { look: 'btn btn-primary k-push', writes: true })
           : nothing
       }
     </div>

@@ -1,4 +1,5 @@
 // The centrifuges of the day: start and end of every cycle, typed where they stand.
+import { button } from '#components/button'
 import { usageNote } from '#components/page/narrow'
 import { html, nothing } from 'lit-html'
 import { unlessTyped } from '#components/fields/unless-typed'
@@ -57,9 +58,7 @@ const running = () =>
         <span class="flex-fill"
           >Máy ${still.machines.join(', ')}: chu kỳ ngày ${showDay(still.day)} chưa ghi giờ kết thúc.</span
         >
-        <button type="button" class="btn btn-outline-secondary" @click=${() => chooseDay(still!.day)}>
-          Ghi ở ngày ${showDay(still.day)}
-        </button>
+        ${button(`Ghi ở ngày ${showDay(still.day)}`, () => chooseDay(still!.day))}
       </div>`
     : nothing
 
