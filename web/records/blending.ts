@@ -145,9 +145,6 @@ export interface BlendingDay {
 const saves = { is: 'number', label: 'Số lần lưu', min: 0, max: 1_000_000_000, whole: true } as const
 export const BLENDING_DAY_FIELDS: Declaration<BlendingDay> = { name: BLENDING_DAYS, holds: { saves } }
 
-/** What the centrifuge took in, by day: `A2_YYYY-MM-DD`. */
-export { WORKBOOK_DAYS as CENTRIFUGE_DAYS } from './latex-workbook'
-
 /** Blending tanks of former years; nothing writes them any more. */
 export const OLD_TANKS = 'blendingBatches'
 export interface OldTank {

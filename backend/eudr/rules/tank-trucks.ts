@@ -3,15 +3,8 @@ import { centrifugeDays, feedsOf, freeKg, heldElsewhere, TOLERANCE } from '#eudr
 import { SUBTYPE } from '#eudr/blending/core/fills'
 import { areaConflict, areaOf, DAYS_AROUND, holderOf, keyOfRef, usedTrucks } from '#eudr/blending/core/tanks'
 import { hasGardens, recordsOfDay, teamCatalog, type Truck, truckList } from '#eudr/trucks/core/truck-days'
-import {
-  type Allocation,
-  BLENDING,
-  type BlendingTank,
-  CENTRIFUGE_DAYS,
-  type Fill,
-  type Tank,
-  plateOfTruck,
-} from '#records/blending'
+import { type Allocation, BLENDING, type BlendingTank, type Fill, type Tank, plateOfTruck } from '#records/blending'
+import { WORKBOOK_DAYS } from '#records/latex-workbook'
 import { COL } from '#records/garden'
 import { addDays, isDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
@@ -53,7 +46,7 @@ export function poursOnce(ask: Ask): boolean {
   const trucks = trucksOf(ask, more, is!.factory)
   const wanted = trucks.filter(({ id }) => more.some(({ deliveryId }) => deliveryId === id))
   const days = wanted.map(({ ngay }) => ngay).sort()
-  const centrifuge = centrifugeDays(days).flatMap((day) => feedsOf(ask.after(`${CENTRIFUGE_DAYS}/A2_${day}`), day))
+  const centrifuge = centrifugeDays(days).flatMap((day) => feedsOf(ask.after(`${WORKBOOK_DAYS}/A2_${day}`), day))
   const tanks = days[0] ? tanksSince(ask, days[0]) : []
   const held = heldElsewhere(wanted, { tanks, except: ask.id, trucks, centrifuge })
   return more.every(({ deliveryId, soXe, allocatedKg }) => {

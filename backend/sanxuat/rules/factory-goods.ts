@@ -4,7 +4,8 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
 import { byHand, shipmentFields } from '#eudr/containers/core/shipped'
-import { BLENDING, CENTRIFUGE_DAYS } from '#records/blending'
+import { BLENDING } from '#records/blending'
+import { WORKBOOK_DAYS } from '#records/latex-workbook'
 import { CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { WAREHOUSE_VOUCHERS } from '#records/warehouse-vouchers'
@@ -64,7 +65,7 @@ export const mayFillTanks = (ask: Ask) => keepsTank({ ...ask, doc: null, next: {
 export function isInTank({ id, doc, find, get }: Ask): boolean {
   const day = String(doc?.importDate)
   const compartments = find(BLENDING, 'lastInputDate', '>=', day)
-  const { xe = {} } = get(`${CENTRIFUGE_DAYS}/A2_${day}`) ?? {}
+  const { xe = {} } = get(`${WORKBOOK_DAYS}/A2_${day}`) ?? {}
   return (
     tanksSince({ find }, day).some(
       (tank) => !tank.deletedAt && tank.allocations?.some(({ deliveryId }) => deliveryId === id),

@@ -1,13 +1,7 @@
 // Stores a latex tank with what it takes of its trucks, so that no kilogram is poured twice: not by two forms of one tank,
 // and not by two tanks that are filled from one truck at the same moment.
-import {
-  BLENDING,
-  BLENDING_DAYS,
-  type BlendingDay,
-  type BlendingTank,
-  CENTRIFUGE_DAYS,
-  type Tank,
-} from '#records/blending'
+import { BLENDING, BLENDING_DAYS, type BlendingDay, type BlendingTank, type Tank } from '#records/blending'
+import { WORKBOOK_DAYS } from '#records/latex-workbook'
 import {
   centrifugeDays,
   feedsOf,
@@ -126,7 +120,7 @@ async function store(id: string, truckOf: TruckOf, read: Stored, data: Partial<B
     const tank = (await get(BLENDING, id)) as unknown as Tank | null
     const saves = await Promise.all(days.map(async (day) => savesOf(await get(BLENDING_DAYS, day))))
     const books = centrifugeDays(days)
-    const fed = await Promise.all(books.map(async (day) => feedsOf(await get(CENTRIFUGE_DAYS, `A2_${day}`), day)))
+    const fed = await Promise.all(books.map(async (day) => feedsOf(await get(WORKBOOK_DAYS, `A2_${day}`), day)))
     if (!isEqual(saves, counts) || !tank !== !now || !isEqual(tank?.allocations, now?.allocations)) return []
 
     const taken = [...trucks.next.keys()].flatMap((truck) => truckOf(truck) ?? [])

@@ -1,7 +1,8 @@
 // The trucks of the day in the open form of a latex tank: what others have left of each, and what this tank takes.
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { CENTRIFUGE_DAYS, type Tank, type TankStatus } from '#records/blending'
+import { type Tank, type TankStatus } from '#records/blending'
+import { WORKBOOK_DAYS } from '#records/latex-workbook'
 import { HARVEST } from '#records/harvest'
 import {
   centrifugeDays,
@@ -209,7 +210,7 @@ export async function readTrucks(again = false) {
 async function readCentrifuge(day: string) {
   if (centrifuge.has(day)) return
   try {
-    centrifuge.set(day, feedsOf((await getDoc(doc(db, CENTRIFUGE_DAYS, `A2_${day}`))).data(), day))
+    centrifuge.set(day, feedsOf((await getDoc(doc(db, WORKBOOK_DAYS, `A2_${day}`))).data(), day))
     redraw()
   } catch (error) {
     console.warn('[Blending] ly tâm:', (error as Error).message) // the save reads it once more
