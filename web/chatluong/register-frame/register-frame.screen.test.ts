@@ -155,6 +155,22 @@ test.each([
   },
 )
 
+test('what could not be moved from an older register moves with its next save', async () => {
+  const left = { so: 'KPH-2025-001', moTa: 'Sai mẫu', createdBy: 'lan', createdAt: '2025-04-02T01:00:00.000Z' }
+  const { documents } = await withBackend({ 'qlclNonconforming/a': left })
+  const shared = ({ so }: typeof left) => ({ ncrCode: so }) as never
+  const book = sharedBook<typeof left>({ labKind: 'nonconforming', older: 'qlclNonconforming', shared })
+  const shown = { ...left, id: 'a', _legacy: true }
+  book.put('a', shown)
+  await book.save({ ...shown, moTa: 'Sai nhãn' }, shown)
+  const from = { migratedFrom: 'qlclNonconforming', ncrCode: left.so }
+  expect(documents.get(`${ISO_NCRS}/a`)).toMatchObject({ ...left, ...from, moTa: 'Sai nhãn' })
+  expect(documents.get(`${ISO_NCRS}/a`)).not.toHaveProperty('_legacy')
+  expect(documents.get('qlclNonconforming/a')).toMatchObject({ moTa: 'Sai mẫu', migratedToIsoNCRs: true })
+  await book.save({ ...book.byId('a')!, moTa: 'Mất nhãn' }, book.byId('a'))
+  expect(documents.get(`${ISO_NCRS}/a`)).toMatchObject({ moTa: 'Mất nhãn', createdBy: 'lan' })
+})
+
 test('two people in one record: who writes over a colleague hears it, and an empty field takes nothing away', async () => {
   const showToast = vi.fn()
   const before = { so: '1', noiDung: 'a', lienHe: '' } as Complaint

@@ -1,10 +1,10 @@
 // The laboratory's records in the register that it shares with the management system, as a `recordBook`. What still lies in
 // an older register of the laboratory moves over, once and under the same id.
-import { canWait, holdChanges } from '#components/forms/held-records'
-import { redraw } from '#components/screens'
+import { holdChanges } from '#components/forms/held-records'
 import { type ServerList, serverList } from '#components/tables/server-list'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { ISO_NCRS, type Moved, type SharedFields } from '#records/shared-register'
+import { changesOf } from '#chatluong/frame/core/merge'
 import { keepListOnDevice, keptRows } from '#chatluong/frame/device'
 import { writeCountOf } from '#utils/documents/change-stamps'
 import {
@@ -16,16 +16,16 @@ import {
   runTransaction,
   serverTimestamp,
   Timestamp,
+  type Transaction,
   where,
   writeBatch,
 } from '#utils/db'
 import { me } from '#utils/me'
-import { merge } from '#utils/together/merge'
 import { isOffline, whenSaved } from '#utils/documents/when-saved'
 import { allSent, readMany, type Conditions } from '#utils/lists/whole-collection'
 import { forgetAction } from '#chatluong/registers/complaints/complaint-actions'
 import { thisMoment } from '#utils/dates'
-import { copyOf, DELETED_ELSEWHERE, listChange, placeFor, type RecordBook, type Stored } from './register-book'
+import { copyOf, DELETED_ELSEWHERE, placeFor, type RecordBook, type Stored } from './register-book'
 
 export interface SharedBook<Row extends RegisterRecord> {
   labKind: SharedFields['labKind']
@@ -52,28 +52,34 @@ export interface SharedBook<Row extends RegisterRecord> {
 
 /** A batch, or a transaction. */
 export type Batch = Pick<ReturnType<typeof writeBatch>, 'set' | 'update'>
+/** Writes what belongs to a new record, in the same batch. */
+type Also = (batch: Batch, id: string) => void
 export interface SharedRecords<Row extends RegisterRecord> extends RecordBook<Row> {
-  /** `also` writes what belongs to the record, in the same batch. */
-  save: (
-    row: Row,
-    before?: Row,
-    also?: (batch: Batch, id: string) => void,
-  ) => Promise<{ entry: Stored<Row>; sent: boolean }>
+  save: (row: Row, before?: Row, also?: Also) => Promise<{ entry: Stored<Row>; sent: boolean }>
 }
 
 /** Two writes each: a batch may hold 500. */
 const BATCH_SIZE = 200
 
 /** Still in the older register only: its next save moves it. */
-type Legacy = { _legacy?: boolean }
-
-/** A form shows an empty field where the record has none. */
-const filled = (value: unknown) => JSON.stringify(value === '' ? null : (value ?? null))
+type Legacy = { _legacy?: boolean; createdBy?: string }
 
 const different = (now: object, before: object) =>
   Object.fromEntries(
     Object.entries(now).filter(([field, value]) => value !== (before as Record<string, unknown>)[field]),
   )
+
+/** Without a network the device holds it, where it `mayWait`. */
+async function storeOrHold(store: () => Promise<void>, hold: () => Promise<boolean>, mayWait = () => true) {
+  if (globalThis.navigator?.onLine === false && mayWait()) return hold()
+  try {
+    await store()
+    return true
+  } catch (error) {
+    if (!isOffline(error) || !mayWait()) throw error
+    return hold()
+  }
+}
 
 export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>): SharedRecords<Row> {
   const {
@@ -84,12 +90,16 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
     fromShared = (one) => one,
     toShared = (row) => row,
     order,
+    idOf,
+    numberOf,
     serverTimes,
   } = options
+  const all = collection(db, ISO_NCRS)
   const userId = () => me.id || null
 
   const common = (row: Row) => ({ domain: 'lab17025', labKind, standard: '17025', ...shared(row) })
   const time = () => (serverTimes ? Timestamp.now() : thisMoment().toISOString())
+  const now = () => (serverTimes ? serverTimestamp() : time())
   const noted = () => ({ migratedToIsoNCRs: true, migratedAt: thisMoment().toISOString() })
 
   /** Moves what the older register still holds, and answers it; what could not be moved is marked. */
@@ -122,7 +132,6 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
   }
 
   async function read() {
-    const all = collection(db, ISO_NCRS)
     const own: Conditions = [
       ['domain', '==', 'lab17025'],
       ['labKind', '==', labKind],
@@ -144,6 +153,68 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
     return [...found, ...moved]
   }
 
+  /** Stores only what was changed, on top of what others have made of the record meanwhile. */
+  async function change(id: string, mine: Partial<Row>, before: Row) {
+    const place = doc(all, id)
+    let record = before
+    function fieldsOver(stored: Row) {
+      const changes = changesOf(mine, before, stored)
+      record = { ...stored, ...changes }
+      return { ...toShared(changes), ...different(common(record), overrules ? {} : common(stored)) }
+    }
+    const store = () =>
+      runTransaction(db, async (transaction) => {
+        const stored = (await transaction.get(place)).data()
+        // What the management system has deleted does not come back in parts.
+        if (!stored) throw new Error(DELETED_ELSEWHERE)
+        transaction.update(place, { ...fieldsOver(fromShared({ ...stored, id } as Stored<Row>)), updatedAt: now() })
+      })
+    const hold = () => holdChanges(place, fieldsOver(before), { ...toShared(before), ...common(before) })
+    const sent = await storeOrHold(store, hold)
+    return { id, record, sent }
+  }
+
+  /** Where the one record of this cause will lie. */
+  async function placeOf(cause: string, transaction: Transaction) {
+    for (let nth = 1; ; nth++) {
+      const place = doc(all, nth > 1 ? `${cause}_${nth}` : cause)
+      const there = (await transaction.get(place)).data() as (Row & SharedFields) | undefined
+      if (!there) return place
+      // A record that was given another cause since leaves this one free, but not its id.
+      if (idOf!(there) === cause) throw new Error(`việc này đã có phiếu ${there.ncrCode ?? ''}`.trim())
+    }
+  }
+
+  /** Stores a whole record: a new one, or one that was `left` in the older register. */
+  async function add(row: Row, record: Partial<Row>, left?: Stored<Row> & Legacy, also?: Also) {
+    const cause = left ? undefined : idOf?.(row)
+    const own = left ? doc(all, left.id) : doc(all)
+    const updatedAt = now()
+    const made = { createdAt: left?.createdAt ?? updatedAt, createdBy: left?.createdBy ?? userId() }
+    const fields = { ...toShared(record), ...common(row), ...made, updatedAt, ...(left && { migratedFrom: older }) }
+    let id = own.id
+    function write(to: Batch, place = own) {
+      id = place.id
+      to.set(place, fields, { merge: true })
+      if (left) to.set(doc(db, older, id), noted(), { merge: true })
+      also?.(to, id)
+    }
+    let mayWait = !cause // whether it has its record already is known by the server alone
+    const store = () =>
+      runTransaction(db, async (transaction) => {
+        const numbered = !left && numberOf && (await placeFor(transaction, all, row, numberOf, fields))
+        if (numbered) mayWait = false // it may stand there under its number
+        write(transaction as unknown as Batch, cause ? await placeOf(cause, transaction) : numbered || own)
+      })
+    function hold() {
+      const batch = writeBatch(db)
+      write(batch)
+      return whenSaved(batch.commitLater())
+    }
+    const sent = await storeOrHold(store, hold, () => mayWait)
+    return { id, record, sent }
+  }
+
   const keep = () => void keepListOnDevice(older, book.rows, true)
   const body: ServerList<Stored<Row>> = serverList(ISO_NCRS, {
     read,
@@ -152,101 +223,15 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
     order,
   })
   const book: SharedRecords<Row> = Object.assign(body, {
-    async save(row: Row, before?: Row, also?: (batch: Batch, id: string) => void) {
-      const { id: known, buocTiep: _ticks, _legacy: _mark, ...data } = copyOf(row) as Row & Legacy
-      const all = collection(db, ISO_NCRS)
-      const cause = known ? undefined : options.idOf?.(row)
-      const { numberOf } = options
-      let place = known || cause ? doc(all, (known || cause)!) : doc(all)
-      const entry = book.byId(known) as (Stored<Row> & Legacy & { createdBy?: string }) | undefined
-      const whole = !known || entry?._legacy
-      const old = (before ?? {}) as Record<string, unknown>
-      const changed = Object.entries(data).filter(([field, value]) => whole || filled(value) !== filled(old[field]))
-      const now = serverTimes ? serverTimestamp() : time()
-      const own = toShared(
-        Object.fromEntries(
-          changed.map(([field, value]) => [field, whole ? value : listChange(old[field], value)]),
-        ) as Partial<Row>,
-      )
-      let merged = { ...entry, ...Object.fromEntries(changed) } as Row
-
-      function write(to: Batch, stored?: Row) {
-        const theirs = stored ?? before
-        const there = (stored ?? {}) as Record<string, unknown>
-        const put = ([field, mine]: [string, unknown]) => [
-          field,
-          merge({ shown: old[field], mine, stored: there[field] }),
-        ]
-        const next = Object.fromEntries(stored && !whole ? changed.map(put) : changed) as Partial<Row>
-        if (theirs) merged = { ...theirs, ...next }
-        const fields = {
-          ...(stored && !whole ? toShared(next) : own),
-          ...(whole || overrules || !theirs ? common(whole ? row : merged) : different(common(merged), common(theirs))),
-          updatedAt: now,
-          ...(!known && { createdAt: now, createdBy: userId() }),
-          ...(entry?._legacy && {
-            createdAt: entry.createdAt ?? now,
-            createdBy: entry.createdBy ?? userId(),
-            migratedFrom: older,
-          }),
-        }
-        // A record that the management system has deleted does not come back in parts.
-        if (whole) to.set(place, fields, { merge: true })
-        else to.update(place, fields)
-        if (entry?._legacy) to.set(doc(db, older, place.id), noted(), { merge: true })
-        also?.(to, place.id)
-      }
-
-      let isSent = false
-      /** On top of what others have stored meanwhile. */
-      const together = () =>
-        runTransaction(db, async (transaction) => {
-          if (!known && numberOf) place = await placeFor(transaction, all, row, numberOf, { ...own, createdAt: now })
-          let there: object | undefined
-          for (let nth = 1; ; nth++) {
-            if (cause) place = doc(all, nth > 1 ? `${cause}_${nth}` : cause)
-            there = (await transaction.get(place)).data()
-            // A record that was given another cause since leaves this one free, but not its id.
-            if (!cause || !there || options.idOf?.(there as Row) === cause) break
-          }
-          if (cause && there)
-            throw new Error(`việc này đã có phiếu ${(there as { ncrCode?: string }).ncrCode ?? ''}`.trim())
-          if (!whole && !there) throw new Error(DELETED_ELSEWHERE)
-          isSent = true
-          write(transaction as unknown as Batch, there && fromShared({ ...there, id: place.id } as Stored<Row>))
-        })
-      const alone = () => {
-        const plain = toShared(Object.fromEntries(changed) as Partial<Row>)
-        const shown = before ?? entry
-        if (!whole && shown && canWait(plain)) {
-          merged = { ...shown, ...Object.fromEntries(changed) }
-          return holdChanges(place, { ...plain, ...common(merged) }, { ...toShared(shown), ...common(shown) })
-        }
-        if (!known && numberOf) place = doc(all)
-        const batch = writeBatch(db)
-        write(batch)
-        return whole ? whenSaved(batch.commitLater()) : batch.commit().then(() => true)
-      }
-      // Whether a cause has its record already is known by the server alone.
-      const offline = globalThis.navigator?.onLine === false && !cause
-      const sent = offline
-        ? await alone()
-        : await together().then(
-            () => true,
-            (error: unknown) => {
-              // A new one may stand there under its number.
-              if (cause || !isOffline(error) || (isSent && !known && numberOf)) throw error
-              return alone()
-            },
-          )
-      const stored = entry ?? ({ id: place.id, createdAt: time() } as unknown as Stored<Row>)
-      Object.assign(stored, merged, { id: place.id, createdAt: stored.createdAt ?? time(), updatedAt: time() })
-      delete (stored as Legacy)._legacy
-      if (!entry) book.rows.unshift(stored)
+    async save(row: Row, before?: Row, also?: Also) {
+      const mine: Partial<Row> = copyOf({ ...row, id: undefined, buocTiep: undefined, _legacy: undefined })
+      const entry = book.byId(row.id) as (Stored<Row> & Legacy) | undefined
+      const isThere = row.id && !entry?._legacy
+      const { id, record, sent } = await (isThere ? change(row.id!, mine, before!) : add(row, mine, entry, also))
+      book.put(id, { ...record, createdAt: entry?.createdAt ?? time(), updatedAt: time(), _legacy: undefined })
       for (const one of [row, before]) if (one) forgetAction(shared(one).ncrCode)
       keep()
-      redraw()
-      return { entry: stored, sent }
+      return { entry: book.byId(id)!, sent }
     },
     /** With the note on the older record, in one write: it must not come back. */
     async remove(id: string) {
