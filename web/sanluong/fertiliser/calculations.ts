@@ -157,6 +157,14 @@ export interface Applied extends Applications {
   n: number
   cuoi: string
 }
+export const nothingApplied = (): Applied => ({
+  l1: [...NONE],
+  l2: [...NONE],
+  ofYear: [...NONE],
+  ha: { vc1: 0, vc2: 0, hcvs: 0 },
+  n: 0,
+  cuoi: '',
+})
 
 /** What is said to be spread, and lies there no more; '' if so much can be. */
 export function overdose({ bao, dtBon }: Pick<DiaryRow, 'bao' | 'dtBon'>): string {
@@ -173,14 +181,7 @@ export function thucHien(rows: readonly DiaryRow[], until = ''): Record<string, 
   for (const row of rows) {
     if (until && row.ngay > until) continue
     const key = row.loKey || lotKeyOf(row.loCode)
-    const lot = (lots[key] ??= {
-      l1: [...NONE],
-      l2: [...NONE],
-      ofYear: [...NONE],
-      ha: { vc1: 0, vc2: 0, hcvs: 0 },
-      n: 0,
-      cuoi: '',
-    })
+    const lot = (lots[key] ??= nothingApplied())
     const bags = amountsByKind(row.bao)
     const kg = scaleAmounts(bags, BAG_KG)
     const second = applicationNumber(row.lan) === 2

@@ -4,6 +4,10 @@ import type { ApprovalState, GardenClass, WorkItem } from '#records/fertiliser'
 /** The four kinds, as records hold them. */
 export const TEN = ['Urê (U)', 'Lân (L)', 'Kali (K)', 'Hữu cơ vi sinh (HCVS)'] as const
 export const FERTILISER_LETTERS = ['U', 'L', 'K', 'H'] as const
+export const APPLICATIONS = [
+  { value: '1', label: 'Lần 1' },
+  { value: '2', label: 'Lần 2' },
+]
 /** Kilograms in a bag. */
 export const BAG_KG = 50
 export const GARDEN_CLASSES: readonly GardenClass[] = ['KD', 'KTCB', 'TM-TC']

@@ -12,7 +12,6 @@ import { redraw } from '#components/screens'
 import { bounds } from '#components/forms/stands'
 import { DIARY_FIELDS, type DiaryRow, FERTILISER_DIARY, type LotPlan } from '#records/fertiliser'
 import { lotKeyOf } from '#sanluong/core/lot-key'
-import { beyondLotArea } from '#sanluong/lots/core/worked-area'
 import { readLotPlace } from '#sanluong/lots/former-places'
 import { newCode } from '#utils/codes'
 import { collection, db, doc, runTransaction } from '#utils/db'
@@ -31,11 +30,11 @@ import {
   isFertilised,
   applicationNumber,
   mergedAmounts,
-  overdose,
+  nothingApplied,
   plannedLot,
   thucHien,
 } from './calculations'
-import { BAG_KG, PP_MD, TEN, FERTILISER_LETTERS } from './constants'
+import { APPLICATIONS, PP_MD, TEN, FERTILISER_LETTERS } from './constants'
 import {
   isWriteBlocked,
   addHistory,
@@ -47,6 +46,7 @@ import {
   programme,
 } from './programme'
 import { diaryEntry } from './diary-entry'
+import { amountsFor, doubtsOf, excessOf, otherYear, problemOf } from './diary-rules'
 import { diaryFilter, mayEditRow, type PlaceVerdict, viTriSoVoiLo } from './diary-rows'
 import { showBags, showHectares, kindsText, requireReason } from './texts'
 import { merge } from '#utils/together/merge'
@@ -73,39 +73,22 @@ const planHere = (): LotPlan | undefined => {
   return key ? programme.plans.find((plan) => plan.loKey === key) : undefined
 }
 /** What the diary has of the lot, without the row that is being edited. */
-const appliedHere = (plan: LotPlan) =>
-  thucHien(programme.diary.filter((row) => row.loKey === plan.loKey && row.id !== form.row?.id))[plan.loKey] ?? {
-    l1: [0, 0, 0, 0],
-    l2: [0, 0, 0, 0],
-    ofYear: [0, 0, 0, 0],
-    ha: { vc1: 0, vc2: 0, hcvs: 0 },
-    n: 0,
-    cuoi: '',
-  }
-/** Not a number where something else was typed. */
-const typedBags = () => form.bao.map((text) => (text.trim() ? (readAmount(text) ?? NaN) : 0))
-const typedArea = () => round(readNumber(form.dtBon) ?? 0, 4)
+const othersHere = (plan: LotPlan) =>
+  programme.diary.filter((row) => row.loKey === plan.loKey && row.id !== form.row?.id)
+const appliedHere = (plan: LotPlan) => thucHien(othersHere(plan))[plan.loKey] ?? nothingApplied()
+const plannedHere = (plan: LotPlan) => amountsFor(form.lan, chinhThuc(programme.cfg, plan))
 
-/** `official` in the chosen application; of the organic kind in the whole year. */
-const ofKind = (amounts: { l1: readonly number[]; l2: readonly number[]; ofYear: readonly number[] }, kind: number) =>
-  kind === 3 ? amounts.ofYear[3]! : (form.lan === 2 ? amounts.l2 : amounts.l1)[kind]!
+const entered = () => ({
+  ngay: form.ngay,
+  lan: form.lan,
+  bao: form.bao.map((text) => (text.trim() ? (readAmount(text) ?? NaN) : 0)),
+  dtBon: round(readNumber(form.dtBon) ?? 0, 4),
+})
 
 /** What the record would exceed. */
 function _nkCheck(): string[] {
   const plan = planHere()
-  if (!plan) return []
-  const [official, applied, bags, area] = [chinhThuc(programme.cfg, plan), appliedHere(plan), typedBags(), typedArea()]
-  const found = TEN.flatMap((name, kind) => {
-    const left = (ofKind(official, kind) - ofKind(applied, kind)) / BAG_KG
-    if (!(bags[kind]! > 0) || bags[kind]! <= left) return []
-    const when = kind === 3 ? 'cả năm' : `lần ${form.lan}`
-    return [`${name}: ghi ${showNumber(bags[kind]!)} bao, kế hoạch ${when} còn ${showNumber(Math.max(0, left))} bao`]
-  })
-  const item = bags[3]! > 0 && !bags.slice(0, 3).some((count) => count > 0) ? 'hcvs' : form.lan === 2 ? 'vc2' : 'vc1'
-  const sum = round(applied.ha[item] + area, 4)
-  if (area > 0 && sum > dtBon(plan) + 0.005)
-    found.push(`DT bón cộng dồn ${showHectares(sum)} ha > DT bón kế hoạch ${showHectares(dtBon(plan))} ha`)
-  return found
+  return plan ? excessOf(entered(), plan, plannedHere(plan), appliedHere(plan)) : []
 }
 
 const areaOf = (plan: LotPlan) => (dtBon(plan) > 0 ? typedNumber(round(dtBon(plan), 2), { decimals: 2 }) : '')
@@ -148,12 +131,13 @@ function planBox() {
           ⚠ Lô này không có trong kế hoạch ${programme.nam} (hoặc không thuộc đội/điểm tiếp nhận của bạn).
         </p>`
       : nothing
-  const [official, applied] = [chinhThuc(programme.cfg, plan), appliedHere(plan)]
-  const line = (label: string, amount: (kind: number) => number, warn = false) =>
+  const [planned, applied] = [plannedHere(plan), amountsFor(form.lan, appliedHere(plan))]
+  const left = planned.map((kg, kind) => kg - applied[kind]!)
+  const line = (label: string, amounts: readonly number[], warn = false) =>
     html`<tr>
       <td>${label}</td>
       ${FERTILISER_LETTERS.map((name, kind) => {
-        const kg = amount(kind)
+        const kg = amounts[kind]!
         const look = warn && kg < 0 ? 'k-num text-danger' : 'k-num'
         return html`<td class=${look} data-label=${kind === 3 ? `${name} cả năm` : name}>${showBags(kg)} bao</td>`
       })}
@@ -172,19 +156,12 @@ function planBox() {
           </tr>
         </thead>
         <tbody>
-          ${line('Kế hoạch', (kind) => ofKind(official, kind))} ${line('Đã bón', (kind) => ofKind(applied, kind))}
-          ${line('Còn lại', (kind) => ofKind(official, kind) - ofKind(applied, kind), true)}
+          ${line('Kế hoạch', planned)} ${line('Đã bón', applied)} ${line('Còn lại', left, true)}
         </tbody>
       </table>
     </div>
   </div>`
 }
-
-/** Said before the rest is typed: in January the page shows the new year. */
-const otherYear = () =>
-  isDay(form.ngay) && !form.ngay.startsWith(String(programme.nam))
-    ? `Ngày bón ${showDay(form.ngay)} không thuộc năm kế hoạch ${programme.nam}. Đổi năm ở ô "Năm" nếu ghi cho năm khác.`
-    : ''
 
 const field = (label: string, input: unknown, look = 'form-label col-6 col-md-4') =>
   html`<label class=${look}>${label} ${input}</label>`
@@ -203,7 +180,7 @@ function body() {
         if (more.decimal) settleNumber(target as HTMLInputElement, bounds(DIARY_FIELDS, name))
       }}
     />`
-  const warnings = _nkCheck()
+  const [warnings, yearProblem] = [_nkCheck(), otherYear(form.ngay, programme.nam)]
   const plans = programme.plans.filter(mayWriteLot)
   const lots = plans.map(({ loCode }) => loCode)
   return html`<div class="row g-2">
@@ -241,17 +218,11 @@ function body() {
             _nkLo(true)
           }}
         >
-          ${choices(
-            [
-              { value: '1', label: 'Lần 1' },
-              { value: '2', label: 'Lần 2' },
-            ],
-            String(form.lan),
-          )}
+          ${choices(APPLICATIONS, String(form.lan))}
         </select>`,
       )}
     </div>
-    ${otherYear() ? html`<p class="text-danger">${otherYear()}</p>` : nothing} ${planBox()}
+    ${yearProblem ? html`<p class="text-danger">${yearProblem}</p>` : nothing} ${planBox()}
     <div class="row g-2 align-items-end">
       ${TEN.map((name, kind) =>
         field(
@@ -367,6 +338,42 @@ export async function placeFor(plan: LotPlan, day: string) {
   return placeOf(doi ? { ...plan, doi, idphongban, idbophan } : plan)
 }
 
+async function addRow(record: Omit<DiaryRow, 'id'>, isSeen: boolean) {
+  const { updatedAt: createdAt, updatedBy: createdBy } = record
+  const createdByName = stamp().updatedByName
+  const made = { ...record, createdAt, createdBy, createdByName, source: 'app-sanluong', id: newCode() }
+  const { loCode, ngay, lan, bao, dtBon, ghiChu = '' } = made
+  const title = `Bón phân lô ${loCode} · ${showDay(ngay)}`
+  const says = [`Lần ${lan}`, kindsText(bao), `${showHectares(dtBon)} ha`, ghiChu]
+  const entry = { ...made, ...(!isSeen && { unseen: true as const }) }
+  const arrived = await diaryEntry.save(entry, { title, says, photos: [...proof.pictures] })
+  if (arrived) notify(`Đã lưu nhật ký bón lô ${loCode}.`, 'success')
+  else notify(`Đã lưu trên máy, sẽ gửi ${whenSent()}.`, 'info')
+  programme.diary.push(made)
+}
+
+/** What colleagues corrected meanwhile stays. */
+async function correctRow(row: DiaryRow, record: Omit<DiaryRow, 'id'>, { loCode, loKey, doi }: LotPlan, lyDo: string) {
+  const place = doc(db, FERTILISER_DIARY, row.id)
+  const merged = await runTransaction(db, async (transaction) => {
+    const found = await transaction.get(place)
+    if (!found.exists()) throw new Error('Dòng này vừa bị xoá trên máy khác. Bấm ↻ để tải lại.')
+    const stored = { ...(found.data() as DiaryRow), id: row.id }
+    const { id, ...next } = merge<DiaryRow>({ shown: row, mine: { ...row, ...record }, stored })
+    next.bao = mergedAmounts(row.bao, record.bao, stored.bao)
+    const [before, mine] = [row.photos ?? [], record.photos ?? []]
+    const kept = (stored.photos ?? []).filter((photo) => !before.includes(photo) || mine.includes(photo))
+    // An earlier press may have stored them already.
+    next.photos = [...new Set([...kept, ...mine.filter((photo) => !before.includes(photo))])]
+    transaction.set(place, next)
+    const thayDoi = historyChanges(['loCode', 'ngay', 'lan', 'bao', 'dtBon', 'pp'], stored, next)
+    const hanhDong = `Sửa nhật ký bón ${showDay(row.ngay)}`
+    addHistory(transaction, { loai: 'nk', hanhDong, loCode, loKey, doi, lyDo, thayDoi })
+    return { ...next, id }
+  })
+  programme.diary = programme.diary.map((one) => (one.id === row.id ? merged : one))
+}
+
 /** False: the form stays open. */
 async function luuNK(): Promise<boolean> {
   if (isWriteBlocked()) return false
@@ -376,59 +383,31 @@ async function luuNK(): Promise<boolean> {
   const plan = planHere()
   if (!plan)
     throw new Error(`Lô ${lotCode} không có trong kế hoạch bón phân ${programme.nam} của đội/điểm tiếp nhận bạn.`)
-  const { ngay, lan } = form
-  const team = row?.loKey === plan.loKey && mayWriteLot(row) ? placeOf(row) : await placeFor(plan, ngay)
+  const { loCode, loKey, vc } = plan
+  const team = row?.loKey === loKey && mayWriteLot(row) ? placeOf(row) : await placeFor(plan, form.ngay)
   if (!team) throw new Error('Lô này không thuộc đội/điểm tiếp nhận bạn được giao.')
-  if (!isDay(ngay)) throw new Error('Nhập ngày bón.')
-  if (ngay > today()) throw new Error('Ngày bón không được sau hôm nay.')
-  if (otherYear()) throw new Error(otherYear())
-  const bags = typedBags()
-  if (bags.some((count) => !Number.isInteger(count) || count < 0)) throw new Error('Số bao phải là số nguyên ≥ 0.')
-  if (!bags.some((count) => count > 0)) throw new Error('Nhập số bao phân đã bón.')
-  const area = typedArea()
-  if (!(area > 0)) throw new Error('Nhập diện tích đã bón (ha).')
-  const beyond = beyondLotArea(area, catalogLots().get(plan.loKey)?.dienTich)
-  if (beyond?.impossible) throw new Error(beyond.text)
-  const tooMuch = overdose({ bao: bags, dtBon: area })
-  if (tooMuch) throw new Error(tooMuch)
+  const application = entered()
+  const problem = problemOf(application, programme.nam, today(), catalogLots().get(loKey)?.dienTich)
+  if (problem) throw new Error(problem)
 
-  const isSeen = await readLotAnew(plan.loKey)
-  const twin = programme.diary.find(
-    (one) => one.id !== row?.id && one.loKey === plan.loKey && one.ngay === ngay && applicationNumber(one.lan) === lan,
-  )
-  const warnings = _nkCheck()
-  const verdict = viTriSoVoiLo(plan.loKey, proof.gps)
-  const isOtherPlace = row?.loKey !== plan.loKey || proof.gps !== row.gps
-  const doubts = [
-    twin &&
-      `Lô ${plan.loCode} đã có một dòng bón lần ${lan} ngày ${showDay(ngay)} (${kindsText(amountsByKind(twin.bao))}).`,
-    warnings.length && `Lần bón này VƯỢT kế hoạch:${warnings.map((one) => `\n• ${one}`).join('')}`,
-    verdict?.kq === 'ngoai' &&
-      isOtherPlace &&
-      `Toạ độ lúc ghi cách ranh lô ${plan.loCode} ${showNumber(verdict.m)} m — dòng này sẽ bị gắn cờ "ghi ngoài lô".`,
-  ]
-  if (
-    !(await askOnce(
-      doubts.filter((doubt) => typeof doubt === 'string'),
-      form,
-    ))
-  )
-    return false
+  const isSeen = await readLotAnew(loKey)
+  const verdict = viTriSoVoiLo(loKey, proof.gps)
+  const isOtherPlace = row?.loKey !== loKey || proof.gps !== row.gps
+  const away = verdict?.kq === 'ngoai' && isOtherPlace ? verdict.m : 0
+  const doubts = doubtsOf(application, loCode, _nkCheck(), othersHere(plan), away)
+  if (!(await askOnce(doubts, form))) return false
   const lyDo = row ? await requireReason('Sửa dòng nhật ký đã ghi — ghi lý do sửa:', 'Phải ghi lý do sửa.') : ''
   if (lyDo === null) return false
 
   if (row) await proof.sendWaiting()
-  const { updatedAt, updatedBy, updatedByName } = stamp()
+  const { updatedAt, updatedBy } = stamp()
   const record: Omit<DiaryRow, 'id'> = {
     nam: programme.nam,
-    loCode: plan.loCode,
-    loKey: plan.loKey,
+    loCode,
+    loKey,
     ...team,
-    ngay,
-    lan,
-    bao: bags,
-    dtBon: area,
-    vc: plan.vc,
+    ...application,
+    vc,
     pp: form.pp,
     ghiChu: form.ghiChu.trim(),
     ...(await proof.taken()),
@@ -437,47 +416,8 @@ async function luuNK(): Promise<boolean> {
     updatedAt,
     updatedBy,
   }
-  if (!row) {
-    const more = { createdAt: updatedAt, createdBy: updatedBy, createdByName: updatedByName, source: 'app-sanluong' }
-    const made = { ...record, ...more, id: newCode() }
-    const title = `Bón phân lô ${plan.loCode} · ${showDay(ngay)}`
-    const says = [`Lần ${lan}`, kindsText(bags), `${showHectares(area)} ha`, made.ghiChu]
-    const arrived = await diaryEntry.save(
-      { ...made, ...(!isSeen && { unseen: true }) },
-      { title, says, photos: [...proof.pictures] },
-    )
-    if (arrived) notify(`Đã lưu nhật ký bón lô ${plan.loCode}.`, 'success')
-    else notify(`Đã lưu trên máy, sẽ gửi ${whenSent()}.`, 'info')
-    programme.diary.push(made)
-  } else {
-    const place = doc(db, FERTILISER_DIARY, row.id)
-    let merged: DiaryRow | undefined
-    await runTransaction(db, async (transaction) => {
-      const found = await transaction.get(place)
-      if (!found.exists()) throw new Error('Dòng này vừa bị xoá trên máy khác. Bấm ↻ để tải lại.')
-      const stored = { ...(found.data() as DiaryRow), id: row.id }
-      const { id, ...next } = merge<DiaryRow>({ shown: row, mine: { ...row, ...record }, stored })
-      next.bao = mergedAmounts(row.bao, bags, stored.bao)
-      const [before, mine] = [row.photos ?? [], record.photos ?? []]
-      const kept = (stored.photos ?? []).filter((photo) => !before.includes(photo) || mine.includes(photo))
-      // An earlier press may have stored them already.
-      next.photos = [...new Set([...kept, ...mine.filter((photo) => !before.includes(photo))])]
-      merged = { ...next, id }
-      transaction.set(place, next)
-      const thayDoi = historyChanges(['loCode', 'ngay', 'lan', 'bao', 'dtBon', 'pp'], stored, next)
-      const hanhDong = `Sửa nhật ký bón ${showDay(row.ngay)}`
-      addHistory(transaction, {
-        loai: 'nk',
-        hanhDong,
-        loCode: plan.loCode,
-        loKey: plan.loKey,
-        doi: plan.doi,
-        lyDo,
-        thayDoi,
-      })
-    })
-    programme.diary = programme.diary.map((one) => (one.id === row.id ? merged! : one))
-  }
+  if (row) await correctRow(row, record, plan, lyDo)
+  else await addRow(record, isSeen)
   redraw()
   return true
 }

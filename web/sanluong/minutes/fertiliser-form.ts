@@ -11,7 +11,7 @@ import { showToast } from '#components/toast'
 import type { FertiliserMinutes } from '#records/field-minutes'
 import { evidenceForm, type HeldEvidence } from '#sanluong/evidence-form'
 import { amountsByKind, dtBon, applicationNumber } from '#sanluong/fertiliser/calculations'
-import { TEN } from '#sanluong/fertiliser/constants'
+import { APPLICATIONS, TEN } from '#sanluong/fertiliser/constants'
 import { showDay, thisMoment, today, thisYear } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { byText, compareText } from '#utils/text'
@@ -311,10 +311,6 @@ export function formCard() {
     ),
     selectField('bpgsLo', 'Tên lô', [lots(), plan ? form.lot : '', '--Chọn lô--'], (lot) => (form.lot = lot)),
   ]
-  const applications = [
-    { value: '1', label: 'Lần 1' },
-    { value: '2', label: 'Lần 2' },
-  ]
   return html`<section class="card mb-3" data-entry-form>
     <h2 class="card-header h5 m-0">
       ${form.first ? `✎ Sửa biên bản lô ${form.first.loCode} · ${showDay(form.first.ngay)}` : '📝 Lập biên bản giám sát bón phân'}
@@ -323,7 +319,7 @@ export function formCard() {
       ${takenBackNote(since)} ${ownWorkNote()}
       <div class="row g-2 mb-3">
         ${first}
-        ${selectField('bpgsLan', 'Lần bón', [applications, form.lan, '--Chọn lần--'], (lan) => (form.lan = lan as typeof form.lan))}
+        ${selectField('bpgsLan', 'Lần bón', [APPLICATIONS, form.lan, '--Chọn lần--'], (lan) => (form.lan = lan as typeof form.lan))}
         ${dayField('bpgsNgay', 'Ngày bón', form, undefined, followDay)}
         ${textField({
           id: 'bpgsDt',

@@ -9,7 +9,7 @@ import { filterSelect } from '#components/fields/select-field'
 import { unroll } from '#components/tables/unroll'
 import type { DiaryRow } from '#records/fertiliser'
 import { amountsByKind, applicationNumber } from '#sanluong/fertiliser/calculations'
-import { FERTILISER_LETTERS } from '#sanluong/fertiliser/constants'
+import { APPLICATIONS, FERTILISER_LETTERS } from '#sanluong/fertiliser/constants'
 import { moNK } from '#sanluong/fertiliser/diary'
 import { evidenceLabel, filteredDiary, diaryFilter, mayEditRow } from '#sanluong/fertiliser/diary-rows'
 import { mayWriteSomeLot } from '#sanluong/fertiliser/programme'
@@ -34,14 +34,7 @@ export const filters = () =>
   ${filterSelect(
     '',
     'Lần bón',
-    choices(
-      [
-        { value: '1', label: 'Lần 1' },
-        { value: '2', label: 'Lần 2' },
-      ],
-      diaryFilter.lan,
-      'Cả hai lần',
-    ),
+    choices(APPLICATIONS, diaryFilter.lan, 'Cả hai lần'),
     (value) => (diaryFilter.lan = value as typeof diaryFilter.lan),
   )}`
 
