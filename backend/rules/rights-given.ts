@@ -12,7 +12,7 @@ import { USER_ROLES } from '#records/rights'
 import { FACTORY_MANAGERS, FACTORY_SETTINGS } from '#records/shift-schedules'
 import { ALL, hasRight, rightKind, type Rights } from '#utils/account/rights'
 import { fullNames } from './names'
-import { type Reader } from './place-ids'
+import type { Reader } from './place-ids'
 import { isId, rightsAtWork } from './rights-of'
 import { folderOf } from './commit-view'
 

@@ -1,5 +1,5 @@
 // `NhansuServices`: people with their sign-in accounts and private data, and the catalogs of the organisation.
-import { type CatalogName } from '#records/catalogs'
+import type { CatalogName } from '#records/catalogs'
 import {
   type Department,
   DEPARTMENTS,

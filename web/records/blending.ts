@@ -51,8 +51,6 @@ export interface VehicleRef {
   donVi?: string
 }
 
-export const plateOfTruck = ({ vehicleNo, soXe }: Pick<VehicleRef, 'vehicleNo' | 'soXe'>) => vehicleNo || soXe || ''
-
 /** One intake of a compartment. */
 export interface Fill {
   date: string

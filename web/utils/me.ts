@@ -1,5 +1,5 @@
 // Who is here, and what he may do: pages ask `me`, in the words that the access rules ask with.
-import { type CurrentUser } from './current-user'
+import type { CurrentUser } from './current-user'
 import { modules } from './modules'
 import { Permissions } from './account/permissions'
 import { nameOfPerson } from '#records/personnel'

@@ -19,7 +19,7 @@ import {
 import { linesOf } from '#eudr/containers/core/shipped'
 import { splitLot } from '#eudr/lots/core/packages'
 import { isFiled } from '#eudr/settled'
-import { type TraceAnswer, type TracedContainer, type TracedLot, type TracedPlot } from '#eudr/trace/core/way-back'
+import type { TraceAnswer, TracedContainer, TracedLot, TracedPlot } from '#eudr/trace/core/way-back'
 import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
 import type { Container } from '#records/containers'
 import { EUDR_DOCUMENTS, type EudrDocument } from '#records/eudr-documents'

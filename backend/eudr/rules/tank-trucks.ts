@@ -1,9 +1,17 @@
 // A truck is poured once: what tanks, compartments and the centrifuge have of it together is no more than it brought.
 import { centrifugeDays, feedsOf, freeKg, heldElsewhere, TOLERANCE } from '#eudr/blending/core/allocations'
 import { SUBTYPE } from '#eudr/blending/core/fills'
-import { areaConflict, areaOf, DAYS_AROUND, holderOf, keyOfRef, usedTrucks } from '#eudr/blending/core/tanks'
+import {
+  plateOfTruck,
+  areaConflict,
+  areaOf,
+  DAYS_AROUND,
+  holderOf,
+  keyOfRef,
+  usedTrucks,
+} from '#eudr/blending/core/tanks'
 import { hasGardens, recordsOfDay, teamCatalog, type Truck, truckList } from '#eudr/trucks/core/truck-days'
-import { type Allocation, BLENDING, type BlendingTank, type Fill, type Tank, plateOfTruck } from '#records/blending'
+import { type Allocation, BLENDING, type BlendingTank, type Fill, type Tank } from '#records/blending'
 import { WORKBOOK_DAYS } from '#records/latex-workbook'
 import { COL } from '#records/garden'
 import { addDays, isDay } from '#utils/dates'

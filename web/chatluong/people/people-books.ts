@@ -1,7 +1,7 @@
 // The four lists behind the personnel records, what they say together about a person, and how a record is written whose
 // id is known before it exists.
 import type { Choice } from '#components/choices'
-import { type Dialog } from '#components/dialog'
+import type { Dialog } from '#components/dialog'
 import { nameOfPerson, employeeNumber } from '#records/personnel'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'

@@ -7,7 +7,7 @@ import { type ChildPart, directive } from 'lit-html/directive.js'
 import { afterFrame } from '#utils/page/idle'
 import { onPaper } from '#components/print/paper'
 import { afterDrawing, gradually, isFull } from '#components/page/drawing'
-import { type View } from '#components/screens'
+import type { View } from '#components/screens'
 
 const waiting = new Set<{ come: () => void }>()
 let isPlanned = false

@@ -1,6 +1,6 @@
 // May the person change tanks and compartments here? Each page has rights of its own.
 import { factoryNow } from '#eudr/factories'
-import { type BlendingTank } from '#records/blending'
+import type { BlendingTank } from '#records/blending'
 import type {} from '#sanxuat/perm'
 import { EudrAccess } from '#eudr/access'
 import { isCompartment } from '#eudr/blending/core/tanks'

@@ -1,10 +1,10 @@
 // The intakes of the open compartment: their trucks with what each brought, and trucks taken out again.
 import { ask } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { type Fill, type VehicleRef, plateOfTruck } from '#records/blending'
+import type { Fill, VehicleRef } from '#records/blending'
 import { dayOfRef, type DayRecords, dayRecords, findTruck } from '#eudr/blending/core/fill-trucks'
 import { kgOfKind, withoutTruck } from '#eudr/blending/core/fills'
-import { union } from '#eudr/blending/core/tanks'
+import { plateOfTruck, union } from '#eudr/blending/core/tanks'
 import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks/trucks'
 import { weighRecords } from '#eudr/trucks/weigh-records'
 import { showDay } from '#utils/dates'

@@ -1,7 +1,7 @@
 // The trucks of the day in the open form of a latex tank: what others have left of each, and what this tank takes.
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { type Tank, type TankStatus } from '#records/blending'
+import type { Tank, TankStatus } from '#records/blending'
 import { WORKBOOK_DAYS } from '#records/latex-workbook'
 import { HARVEST } from '#records/harvest'
 import {

@@ -1,6 +1,6 @@
 // The due-diligence statements that the page shares, and what a delivery instruction would declare now.
 import { html } from 'lit-html'
-import { type Instruction } from '#records/orders'
+import type { Instruction } from '#records/orders'
 import { type FiledPlot, filedPlots, riskLooks, type Statement, STATEMENTS } from '#records/statements'
 import type { TollPartner } from '#records/toll'
 import { containerBook } from '#eudr/containers/container-store'

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { openPrintSheet } from '#components/print/print-sheet'
 import { placeName, productName } from '#records/factories'
-import { type FinishedLot } from '#records/finished-lots'
+import type { FinishedLot } from '#records/finished-lots'
 import { type Package, PACKAGES, type TrolleyShare } from '#records/packages'
 import { EudrCompliance } from '#eudr/compliance'
 import { lotYear } from '#sanxuat/lots/core/finished-lots'

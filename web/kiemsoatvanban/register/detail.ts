@@ -8,7 +8,7 @@ import { buildSearchUrl, formatDateVN, safeUrl } from '#kiemsoatvanban/core/form
 import { changesOf } from '#kiemsoatvanban/earlier'
 import { typeLabel } from '#kiemsoatvanban/document-types/labels'
 import { openTVPL } from '#kiemsoatvanban/library'
-import { type LegalEntry, type LegalReference } from '#kiemsoatvanban/page'
+import type { LegalEntry, LegalReference } from '#kiemsoatvanban/page'
 import { detectLegalReferences } from '#kiemsoatvanban/references/detect'
 import { clearDocField, clearExpiredDate, restoreDocStatus } from '#kiemsoatvanban/updates/actions'
 import { me } from '#utils/me'

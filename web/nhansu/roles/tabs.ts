@@ -1,6 +1,6 @@
 // The tabs of the role page, each behind the state of what they all show.
 import { failure, skeleton, type View } from '#components/screens'
-import { type TabFile } from '#components/page/tab-files'
+import type { TabFile } from '#components/page/tab-files'
 import { matrixTab } from './matrix-tab'
 import { loadRecent, overview } from './overview-tab'
 import { page, refresh } from './page'

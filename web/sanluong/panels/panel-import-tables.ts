@@ -12,7 +12,7 @@ import {
   type PlanItem,
   type PlanKind,
 } from '#sanluong/panels/core/panel-plan'
-import { type ImportRow } from '#sanluong/panels/core/panel-sheet'
+import type { ImportRow } from '#sanluong/panels/core/panel-sheet'
 import { showDay } from '#utils/dates'
 import { byText } from '#utils/text'
 

@@ -13,7 +13,7 @@ import {
   UNIT_PRICES,
   type UnitPrices,
 } from '#records/pay-prices'
-import { type Loai } from '#records/weighings'
+import type { Loai } from '#records/weighings'
 import { isGroupWorker, doiName, workerName, pointName } from '#sanluong/core/names'
 import { seesPay } from '#sanluong/core/rights'
 import { DOIS, unreadCatalogs, WORKERS } from '#sanluong/page'

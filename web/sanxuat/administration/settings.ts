@@ -8,7 +8,7 @@ import { withProgress } from '#components/page/progress'
 import { saveForm } from '#components/forms/save-form'
 import { failure, redraw, skeleton } from '#components/screens'
 import { unlessTyped } from '#components/fields/unless-typed'
-import { type MaterialSource } from '#records/material-sources'
+import type { MaterialSource } from '#records/material-sources'
 import {
   COMPARTMENT_LOSS,
   type CrewList,

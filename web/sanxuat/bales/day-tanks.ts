@@ -2,7 +2,7 @@
 // blending tanks, the types of bales, the grades, and how much may be lost.
 import { redraw } from '#components/screens'
 import { BLENDING, type BlendingTank, OLD_TANKS } from '#records/blending'
-import { type LineRecord } from '#records/line-records'
+import type { LineRecord } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { isBeyond } from '#sanxuat/core/surplus'
 import { highestLoss } from '#sanxuat/loss'

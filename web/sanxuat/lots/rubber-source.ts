@@ -1,7 +1,7 @@
 // Where the rubber of a lot came from: tanks, gardens and certificates, by the batches and line records behind it.
 import { isTraced } from '#eudr/blending/core/tanks'
 import { BLENDING, type BlendingTank } from '#records/blending'
-import { type FinishedLot } from '#records/finished-lots'
+import type { FinishedLot } from '#records/finished-lots'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { db, doc, getDoc } from '#utils/db'

@@ -2,7 +2,7 @@
 // by the forms, in their transactions, and by the server.
 import { FAC, type LotResult, type LotStatus, type StorageLot, type TransferRow } from '#records/latex-workbook'
 import { showDay } from '#utils/dates'
-import { type exportCheck } from './core/lot-tests'
+import type { exportCheck } from './core/lot-tests'
 import { fmtKg } from './core/numbers'
 import { firstDayOf, openLot, tonLo } from './core/stock'
 import { tenLoai, TOLERANCE, TT_LO } from './specification'

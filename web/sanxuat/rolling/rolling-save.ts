@@ -1,6 +1,6 @@
 // Saves what was typed in the rolling table: all sheets of one press together, so that a trough that moves from one sheet to
 // another is never on both, nor on none; and on top of what other machines stored meanwhile.
-import { type LineRecord, type RolledTrough, type TroughLink } from '#records/line-records'
+import type { LineRecord, RolledTrough, TroughLink } from '#records/line-records'
 import { LINE_STAGES } from '#records/production-stages'
 import { askOnce } from '#components/dialog'
 import type { CellChanges } from '#components/forms/entry-sheet'

@@ -1,8 +1,8 @@
 // Storage compartments: their numbers and cycles, what they are called, and what is suspicious about them.
-import { type BinCategory, type Fill, type Tank, plateOfTruck } from '#records/blending'
+import type { BinCategory, Fill, Tank } from '#records/blending'
 import { TOLL_CATEGORIES } from '#records/toll'
 import { yearIfOlder } from '#utils/dates'
-import { keyOfRef } from './tanks'
+import { plateOfTruck, keyOfRef } from './tanks'
 
 /** What a compartment holds; empty: coagulum in general. */
 export const categoryNames: Record<BinCategory | '', string> = {

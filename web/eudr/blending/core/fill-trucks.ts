@@ -1,6 +1,7 @@
 // The weigh record of a truck that an intake names. Records get new ids with every import, old intakes stored none, and the
 // list of a day's trucks leaves some records out: plate and day tell the truck then, if they tell one.
-import { type Fill, type VehicleRef, plateOfTruck } from '#records/blending'
+import { plateOfTruck } from '#eudr/blending/core/tanks'
+import type { Fill, VehicleRef } from '#records/blending'
 import type { HarvestRecord } from '#records/harvest'
 import { normCode } from '#utils/text'
 import { readTruck, type Truck } from '#eudr/trucks/core/truck-days'

@@ -1,12 +1,12 @@
 // Intakes of a compartment: what a truck brings of each kind, trucks that are typed in, a truck taken out again, and what
 // becomes of intakes that two people changed.
-import { type BinCategory, type Fill, type VehicleRef, plateOfTruck } from '#records/blending'
+import type { BinCategory, Fill, VehicleRef } from '#records/blending'
 import { COAGULUM_DRC, DRC_MAX, DRC_MIN, KG_MAX } from '#records/rubber'
 import { TOLL_CATEGORIES, SUBTYPE as kinds, type TollKind } from '#records/toll'
 import { dryRubber } from '#utils/dry-rubber'
 import { readAmount, readNumber, round, showNumber, sum } from '#utils/numbers'
 import { normCode } from '#utils/text'
-import { drcOf } from './tanks'
+import { plateOfTruck, drcOf } from './tanks'
 import type { Truck } from '#eudr/trucks/core/truck-days'
 import type { Versions } from '#utils/together/merge'
 

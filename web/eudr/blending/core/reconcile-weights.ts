@@ -1,9 +1,9 @@
 // A compartment's weights once more from the weigh records of the days on which its trucks came.
-import { type Fill, type VehicleRef, plateOfTruck } from '#records/blending'
+import type { Fill, VehicleRef } from '#records/blending'
 import { normCode } from '#utils/text'
 import { dayOfRef, type DayRecords, type DayTruck, onlyMatch } from './fill-trucks'
 import { kgOfKind, sumsOf } from './fills'
-import { drcOf, vehicleKey } from './tanks'
+import { plateOfTruck, drcOf, vehicleKey } from './tanks'
 
 /** How a trip was found. */
 export interface Counters {

@@ -1,12 +1,5 @@
 // Rules of blending tanks and compartments: what identifies a truck, what a compartment holds, how things are called.
-import {
-  type Allocation,
-  type BlendingTank,
-  type Fill,
-  type Tank,
-  type VehicleRef,
-  plateOfTruck,
-} from '#records/blending'
+import type { Allocation, BlendingTank, Fill, Tank, VehicleRef } from '#records/blending'
 import { factories, type FactoryCode } from '#records/factories'
 import { normCode } from '#utils/text'
 import { round } from '#utils/numbers'
@@ -18,6 +11,8 @@ export const DAYS_AROUND = 3
 export const vehicleKey = (vehicle: unknown, day: unknown, trip?: unknown) =>
   `${normCode(vehicle)}|${String(day ?? '').slice(0, 10)}|${Number(trip) || 1}`
 
+/** Former records write the plate under `soXe`. */
+export const plateOfTruck = ({ vehicleNo, soXe }: Pick<VehicleRef, 'vehicleNo' | 'soXe'>) => vehicleNo || soXe || ''
 export const keyOfRef = (ref: VehicleRef) => vehicleKey(plateOfTruck(ref), ref.ngay, ref.tripNo)
 export const keyOfAllocation = ({ soXe, ngay, tripNo }: Pick<Allocation, 'soXe' | 'ngay' | 'tripNo'>) =>
   vehicleKey(soXe, ngay, tripNo)

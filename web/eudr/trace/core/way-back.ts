@@ -1,8 +1,9 @@
 // The way back from a product to the garden, as the server answers it and the trace pages show it.
+import { plateOfTruck } from '#eudr/blending/core/tanks'
 import type { FinishedLot } from '#records/finished-lots'
 import type { Plot } from '#records/plots'
 import type { TrolleyShare } from '#records/packages'
-import { type BlendingTank, type Tank, plateOfTruck } from '#records/blending'
+import type { BlendingTank, Tank } from '#records/blending'
 import type { LotResult } from '#records/quality-reports'
 import { addDays } from '#utils/dates'
 import type { LotPackage } from '#eudr/lots/core/packages'

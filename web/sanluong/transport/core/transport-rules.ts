@@ -1,6 +1,6 @@
 // What each team's vehicles carried in a month, and to which factory. The weighbridge knows the vehicle and the reception
 // area; of area A01 only the blending tanks tell whether field latex went to the block-rubber or the centrifuge factory.
-import { type BlendingTank } from '#records/blending'
+import type { BlendingTank } from '#records/blending'
 import { factories, type Factory, isFactory } from '#records/factories'
 import { type HarvestRecord, weighedPlate } from '#records/harvest'
 import { teams as teamNames } from '#records/teams'

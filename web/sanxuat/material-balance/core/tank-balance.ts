@@ -1,10 +1,10 @@
 // Raw material and product of blending tanks, day by day. Page and server reckon with the same functions, so that a stored
 // day and one that is reckoned on the spot agree.
 import type { BalanceDay, BalanceRow } from '#records/balance-days'
-import { type Tank, plateOfTruck } from '#records/blending'
+import type { Tank } from '#records/blending'
 import type { FinishedLot } from '#records/finished-lots'
 import type { ProductionBatch } from '#records/production-batches'
-import { isCompartment, keyOfAllocation, keyOfRef, ofFactory } from '#eudr/blending/core/tanks'
+import { plateOfTruck, isCompartment, keyOfAllocation, keyOfRef, ofFactory } from '#eudr/blending/core/tanks'
 import { balesOf, wholeNumber } from '#sanxuat/bales/core/bales'
 import { heldOf, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
 import { baleWeightOfLot } from '#sanxuat/lots/core/finished-lots'
