@@ -3,7 +3,6 @@ import { onAuthStateChanged, type User } from 'firebase/auth'
 import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { empty, failure, redraw, show, skeleton, typed } from '#components/screens'
-import { nameOfPerson } from '#records/personnel'
 import { auth } from '#utils/server/backend'
 import { showDay, today, weekday } from '#utils/dates'
 import { deviceText, deviceValue, keepOnDevice } from '#utils/device-store'
@@ -231,7 +230,8 @@ function startAnew() {
 }
 
 function displayName({ email }: User) {
-  return menu?.name || nameOfPerson({ email: email ?? '', ...deviceUser() })
+  const { hoTen, name } = deviceUser() ?? {} // by itself: the records of people are more than this small page should load
+  return menu?.name || hoTen || name || email?.split('@')[0]
 }
 
 const menuPane = (account: User) =>
