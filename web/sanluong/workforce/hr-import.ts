@@ -5,11 +5,11 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import type { TransferRecord } from '#records/assignments'
 import { COL } from '#records/garden'
-import { COL_HR, PII_DOC, PII_SUB, type PersonnelFile } from '#records/personnel-files'
+import { COL_HR, PII_DOC, PII_SUB } from '#records/personnel-files'
 import { FORMER_CODES, type FormerCode, type Worker } from '#records/workers'
 import { slAudit } from '#sanluong/audit'
 import { loadMaster } from '#sanluong/catalogs'
-import { unitIdByName, pointIdByName, doiName } from '#sanluong/core/names'
+import { unitIdByName, pointIdByName } from '#sanluong/core/names'
 import { ENDED_TEAMS, unreadCatalogs, WORKERS } from '#sanluong/page'
 import { SanluongAssign } from '#sanluong/panels/assign'
 import { inTransactions, inTransactionsThatGo, BATCH_SIZE } from '#utils/documents/batches'
@@ -20,7 +20,7 @@ import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { codeKey, unaccented } from '#utils/text'
 import { readMany } from '#utils/lists/whole-collection'
-import { FILE_LABELS, splitPersonalData, HOSO_FIELDS, isPersonalField, NEVER_IN_FILE } from './core/file-fields'
+import { splitPersonalData, NEVER_IN_FILE } from './core/file-fields'
 import {
   type Catalog,
   type FileRecord,
@@ -31,7 +31,7 @@ import {
   readUnits,
 } from './core/file-sheet'
 import { personnelFileId } from './core/worker-codes'
-import { alreadyHere, impossibleDays, firstLines, unlikelyDays } from './core/incoming-workers'
+import { type ComparedFile, doubtsOf, impossibleDays, firstLines, unlikelyDays } from './core/incoming-workers'
 import { countPanelsOf } from './archive-worker'
 import { maySeePersonalData, hasFullHrScope } from './hr-access'
 import { stillOpenAccounts } from './open-accounts'
@@ -136,33 +136,16 @@ async function underPresentCodes(read: readonly FileRecord[], notes: string[]): 
 }
 
 /** Each record with the worker whom it is about, and what of it is news to the register. */
-async function compared(read: readonly FileRecord[]) {
-  const files = new Map(
-    (await readMany<PersonnelFile>(collection(db, COL_HR.nhansu))).map(({ id, data }) => [id, data]),
-  )
+async function compared(read: readonly FileRecord[]): Promise<ComparedFile[]> {
+  const stored = await readMany<Record<string, unknown>>(collection(db, COL_HR.nhansu))
+  const files = new Map(stored.map(({ id, data }) => [id, data]))
   const workerOf = known()
   return read.map((record) => {
     const worker = workerOf(record.maNV)
     const maNV = worker?.idnhanvien ?? record.maNV
     const file = files.get(personnelFileId(maNV))
-    const news = newsIn({ ...record, maNV }, file, worker)
-    return { record: { ...record, maNV } as FileRecord, worker, file, news, place: placeIn(news, finder, worker) }
-  })
-}
-
-/** What the file alone holds, not the register of workers. */
-const OWN_FIELDS = HOSO_FIELDS.map(([, key]) => key).filter(
-  (key) => !isPersonalField(key) && !/^(maNV|hoTen|phongBan|boPhan|chucVu|tvTu|ngayChinhThuc|ngayNghi)$/.test(key),
-)
-
-/** Personal data are not read for an import: of these only the empty cells are known. */
-function emptied(read: readonly FileRecord[]) {
-  const parts = read
-    .map((record) => splitPersonalData<string>(record).pii)
-    .filter((pii) => Object.values(pii).some(Boolean))
-  return HOSO_FIELDS.flatMap(([, key]) => {
-    const count = parts.filter((pii) => pii[key] === '').length
-    return count ? [`${FILE_LABELS[key]}: ${count} ô trống, số đang lưu của những người này sẽ bị xoá`] : []
+    const news = newsIn(record, file, worker)
+    return { record, maNV, worker, file, news, place: placeIn(news, finder, worker) }
   })
 }
 
@@ -188,63 +171,9 @@ export async function importHoso(file: File) {
     if (!found) return await showAlert('Không thấy cột "Mã NV"')
     const read = await underPresentCodes(found, notes)
     passOverFormerTeams(read, notes)
-    const workerOf = known()
-    // A file whose codes have slipped by a row would give everybody another one's data.
-    const others = read.flatMap(({ maNV, hoTen }) => {
-      const before = workerOf(maNV)?.ten_nhanvien
-      return hoTen && before && unaccented(before) !== unaccented(hoTen) ? [`${maNV}: ${before} → ${hoTen}`] : []
-    })
-    // Empty cells empty what is stored: right for who has left production, wrong for a column that nobody filled.
     const people = await compared(read)
-    const lost = people.flatMap(({ record, worker, file: stored, news, place: { idphongban } }) => {
-      const { ngay_vao_lam: begins, ngay_nghi_viec: ends, chuc_vu: position } = registerFieldsOf(news)
-      return [
-        ...(worker?.idphongban && idphongban === ''
-          ? [`${record.maNV}: không còn thuộc ${doiName(worker.idphongban)}`]
-          : []),
-        ...(worker?.ngay_vao_lam && begins === '' ? [`${record.maNV}: mất ngày vào làm`] : []),
-        ...(worker?.ngay_nghi_viec && ends === '' ? [`${record.maNV}: mất ngày nghỉ việc`] : []),
-        ...(worker?.chuc_vu && position === '' ? [`${record.maNV}: mất chức vụ`] : []),
-        ...OWN_FIELDS.filter((key) => record[key] === '' && (stored as Partial<FileRecord> | undefined)?.[key]).map(
-          (key) => `${record.maNV}: mất ${FILE_LABELS[key]!.toLowerCase()}`,
-        ),
-      ]
-    })
-    // Whoever moves by the worker's own form gives them up; a file may be wrong for hundreds, and would free them for good.
-    const holders = people.flatMap(({ record: { maNV }, worker, place: { idphongban: next } }) => {
-      const panels = worker?.idphongban && next !== undefined && next !== worker.idphongban && countPanelsOf(maNV)
-      return panels ? [`${maNV}: ${doiName(worker.idphongban)} → ${doiName(next) || '—'}, ${panels} phần cạo`] : []
-    })
-    if (holders.length)
-      notes.unshift(
-        `${holders.length} người chuyển đội vẫn đứng tên phần cạo ở đội cũ, nhập xong hãy giao lại cho người khác:`,
-        ...holders.slice(0, 3),
-      )
-    if (lost.length)
-      notes.unshift(
-        `${lost.length} chỗ đang có số liệu sẽ bị xoá vì ô trong file trống hoặc không khớp:`,
-        ...lost.slice(0, 3),
-      )
-    const unknown = people.filter(({ worker, file }) => !worker && !file)
-    const fresh = unknown.map(({ record }) => record)
-    // Under two codes a person stands on each list twice, and his latex is split.
-    const named = unknown.flatMap(({ record, place: { idphongban = '' } }) => {
-      const { maNV, hoTen: ten = '', ngaySinh = '', ngayChinhThuc, tvTu = '' } = record
-      return ten ? [{ maNV, ten, ngaySinh, ngayVao: ngayChinhThuc || tvTu, idphongban }] : []
-    })
-    const twice = alreadyHere(named, '', WORKERS, today())
-    if (fresh.length && fresh.length < people.length)
-      notes.unshift(
-        `${fresh.length} mã chưa có trong danh mục, sẽ thành người mới:`,
-        ...fresh.slice(0, 3).map(({ maNV, hoTen = '' }) => `${maNV}: ${hoTen}`),
-      )
-    if (twice.length)
-      notes.unshift(
-        `${twice.length} mã mới trùng họ tên, ngày sinh với người đang làm dưới mã khác, kiểm lại kẻo một người có hai mã:`,
-        ...twice.slice(0, 3).map(({ maNV, ten }) => `${maNV}: ${ten}`),
-      )
-    if (maySeePersonalData()) notes.unshift(...emptied(read))
-    if (others.length) notes.unshift('Mã đang có tên khác, kiểm lại:', ...others.slice(0, 5))
+    const seesPersonalData = maySeePersonalData()
+    notes.unshift(...doubtsOf(people, WORKERS, today(), { panelsOf: countPanelsOf, seesPersonalData }))
     const text = `${notes.length ? `⚠ ${firstLines(notes)}\n` : ''}• Roster (sanluong_nhansu) + PII tách riêng (CCCD/ngân hàng/bảo hiểm → subcollection bảo mật)
 • Danh sách công nhân (cansanluong_workers: đội từ Phòng ban, điểm tiếp nhận từ Bộ phận) — dùng chung cho phần cạo + zid Oze.`
     if (!(await ask({ title: `Import ${read.length} nhân sự?`, text, yes: '📥 Import hồ sơ' }))) return
@@ -264,58 +193,52 @@ function logMove(
 ) {
   const { idnhanvien, ten_nhanvien: tenNhanVien, idphongban: tuDoi, idbophan: tuTo } = worker
   if (!tuDoi || denDoi === undefined || (denDoi === tuDoi && (denTo ?? '') === (tuTo ?? ''))) return
-  const loai = denDoi === tuDoi ? 'to' : 'doi'
-  const by = me.id
-  const places = { loai, tuDoi, tuTo, denDoi, denTo } as const
-  SanluongAssign.logMove(batch, { idnhanvien, tenNhanVien, ...places, capThucHien: 'tochuc', by }, known)
+  const places = { loai: denDoi === tuDoi ? 'to' : 'doi', tuDoi, tuTo, denDoi, denTo } as const
+  SanluongAssign.logMove(batch, { idnhanvien, tenNhanVien, ...places, capThucHien: 'tochuc', by: me.id }, known)
 }
 
 export async function storePersonnelFiles(read: readonly FileRecord[]) {
   const updatedAt = thisMoment().toISOString()
   const people = await compared(read)
-  const files = people.map(({ record, worker, file, place }) => {
+  const files = people.map(({ record, maNV, worker, file, place }) => {
     const { base, pii } = splitPersonalData<string>(record)
     const { idphongban = '', idbophan = '' } = worker ?? {}
     const lies = { ...(!file && { idphongban, idbophan }), ...place } // who may see it depends on the unit
-    return { maNV: record.maNV, base: { ...base, ...lies, source: 'import', updatedAt }, pii }
+    return { maNV, base: { ...base, maNV, ...lies, ...noPrivateFields(), source: 'import', updatedAt }, pii }
   })
   const personal = files
     .filter(({ pii }) => Object.values(pii).some((value) => value.trim()))
     .map(({ maNV, pii }) => ({ ...pii, maNV }))
 
-  const incoming = people.map(({ record, news, worker }, at) => ({
-    now: { ...registerFieldsOf(news), ngay_sinh: read[at]!.ngaySinh || worker?.ngay_sinh, idnhanvien: record.maNV },
+  const incoming = people.map(({ record, maNV, news, worker }) => ({
+    now: { ...registerFieldsOf(news), ngay_sinh: record.ngaySinh || worker?.ngay_sinh, idnhanvien: maNV },
     known: worker,
   }))
   const faults = impossibleDays(incoming)
   if (faults) throw new Error(faults)
-  const leavers = people.flatMap(({ record, worker }, at) => {
-    const day = read[at]!.ngayNghi
-    return worker && isDay(day) && day !== dayOf(worker.ngay_nghi_viec) ? [{ idnhanvien: record.maNV, day }] : []
-  })
+  const leavers = people.flatMap(({ record: { ngayNghi: day }, maNV: idnhanvien, worker }) =>
+    worker && isDay(day) && day !== dayOf(worker.ngay_nghi_viec) ? [{ idnhanvien, day }] : [],
+  )
   const doubts = [...unlikelyDays(incoming), ...(leavers.length ? await SanluongAssign.takenAfter(leavers) : [])]
   if (!(await askOnce(doubts, read))) return
   // Before the files: what these say already is no news to the register when a broken import is made again.
   say(`Đang đồng bộ ${people.length} công nhân…`)
   const moves = await SanluongAssign.movesToday()
-  await writeAll(people, 'Đã ghi', (batch, { record, news, worker, place }) => {
+  await writeAll(people, 'Đã ghi', (batch, { maNV, news, worker, place }) => {
     const change: Partial<Worker> = {
       ...(!worker && { ten_nhanvien: '', idphongban: '', idbophan: '', ngay_vao_lam: '', ngay_nghi_viec: '' }),
       ...registerFieldsOf(news),
       ...place,
-      idnhanvien: record.maNV,
+      idnhanvien: maNV,
       updatedAt,
       source: 'import-nhansu',
     }
-    batch.set(doc(db, COL.workers, worker?.id ?? personnelFileId(record.maNV)), change, { merge: true })
+    batch.set(doc(db, COL.workers, worker?.id ?? personnelFileId(maNV)), change, { merge: true })
     if (worker) logMove(batch, worker, place, moves)
   })
   say(`Đang ghi ${files.length} hồ sơ…`)
-  await saveRows(
-    COL_HR.nhansu,
-    files.map(({ base }) => ({ ...base, ...noPrivateFields() }) as { maNV?: string }),
-    ({ maNV = '' }) => maNV,
-  )
+  const bases = files.map(({ base }) => base)
+  await saveRows(COL_HR.nhansu, bases, ({ maNV }) => maNV)
   // Of people in the register alone, where the importer was not given personal data.
   const kept = await savePersonalParts(personal)
   const placed = people.filter(({ worker, place }) => place.idphongban ?? worker?.idphongban).length
@@ -326,13 +249,14 @@ export async function storePersonnelFiles(read: readonly FileRecord[]) {
   say('')
   changed('personnelFiles')
   const open = await stillOpenAccounts(leavers.map(({ idnhanvien }) => idnhanvien))
-  void showAlert(`✅ Import ${people.length} nhân sự → roster + ${personal.length - kept} hồ sơ PII (tách riêng) + danh sách công nhân.
-Gán được đội/điểm tiếp nhận cho ${placed} người (số còn lại không thuộc đội sản xuất → không có đội/điểm tiếp nhận).${
-    kept
-      ? `
-⚠ ${kept} người đã có CCCD, tài khoản ngân hàng hoặc bảo hiểm khác với file: chỉ người có quyền PII mới sửa được, nên giữ nguyên.`
-      : ''
-  }${open && `\n⚠ ${open}`}`)
+  const told = [
+    `✅ Import ${people.length} nhân sự → roster + ${personal.length - kept} hồ sơ PII (tách riêng) + danh sách công nhân.`,
+    `Gán được đội/điểm tiếp nhận cho ${placed} người (số còn lại không thuộc đội sản xuất → không có đội/điểm tiếp nhận).`,
+    kept &&
+      `⚠ ${kept} người đã có CCCD, tài khoản ngân hàng hoặc bảo hiểm khác với file: chỉ người có quyền PII mới sửa được, nên giữ nguyên.`,
+    open && `⚠ ${open}`,
+  ]
+  void showAlert(told.filter(Boolean).join('\n'))
 }
 
 publish({ importOrg, importHoso })
