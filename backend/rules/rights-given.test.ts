@@ -284,9 +284,11 @@ test('the only personnel officer appoints the leaders whose accounts she made; t
   expect(await clerk.change(records('nv0017'), { ...place, department: 'hanh-chinh' })).toBe(true)
   expect(await resets('nv0017')()).toBe(false)
   expect(await admin.calls('resetPersonnelPassword', { personnelId: 'nv0017', newPassword: PASSWORD })).toBe(true)
-  // A new colleague got a wrong position by mistake.
+  // A new colleague got a wrong position by mistake, and an administrator changed something else meanwhile.
   const mai = await clerk.hires('mai')
-  for (const position of [head, place]) expect(await clerk.change(records(mai), position)).toBe(true)
+  expect(await clerk.change(records(mai), head)).toBe(true)
+  expect(await admin.change(`${TEAMS}/moi`, { name: 'Tổ mới 2' })).toBe(true)
+  expect(await clerk.change(records(mai), place)).toBe(true)
   expect(await resets(mai)()).toBe(true)
 })
 
@@ -314,9 +316,38 @@ test('a position whose level was mistyped, and put right, makes nobody a leader 
     clerk.calls('resetPersonnelPassword', { personnelId, newPassword: PASSWORD })
   const slip = { mistyped: level(clerk, 3), meanwhile: reset('thu'), right: level(clerk, 8), reset: reset('thu') }
   expect(await done(slip)).toEqual(['mistyped', 'right', 'reset'])
-  // Whom an administrator makes a leader is one from that moment on.
-  const meant = { meant: level(admin, 3), lowered: level(clerk, 8), reset: reset('tam') }
-  expect(await done(meant)).toEqual(['meant', 'lowered'])
+  // An administrator puts his own slip right, too.
+  const own = { mistyped: level(admin, 3), meanwhile: reset('tam'), right: level(admin, 8), reset: reset('tam') }
+  expect(await done(own)).toEqual(['mistyped', 'right', 'reset'])
+})
+
+test('nobody takes the account of a leader whom an administrator has made today', async () => {
+  const promotions: Record<string, () => Promise<boolean>> = {
+    'by his record': () => admin.change(records(uid), head),
+    'by the level of his position': () => admin.change('categoryPositions/nhan-vien', { level: 3 }),
+    'by what comes with his position': () =>
+      admin.set('positionRoles/1', { positionId: 'nhan-vien', appId: 'diemdanh', roles: ['admin'] }),
+  }
+  let uid = ''
+  for (const [way, promote] of Object.entries(promotions)) {
+    uid = await clerk.hires(`lan-${Object.keys(promotions).indexOf(way)}`, { position: 'nhan-vien' })
+    await chooses(uid)
+    const reset = () => clerk.calls('resetPersonnelPassword', { personnelId: uid, newPassword: PASSWORD })
+    const tries = {
+      promote,
+      lower: () =>
+        clerk.changes({
+          'categoryPositions/nhan-vien': { level: 8 },
+          [records(uid)]: { position: 'chuyen-vien', positionId: 'chuyen-vien', assignments: [] },
+        }),
+      reset,
+      'another change by the administrator': () => admin.change('categoryPositions/nhan-vien', { level: 7 }),
+      'reset again': reset,
+      'the next day': () => backend.runJob('leaders').then(() => true),
+      'reset then': reset,
+    }
+    expect(await done(tries), way).toEqual(['promote', 'lower', 'another change by the administrator', 'the next day'])
+  }
 })
 
 test('who begins to lead chooses a password and a recovery address that nobody else knows', async () => {
