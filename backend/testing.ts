@@ -2,8 +2,8 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { signInWithEmailAndPassword, signOut } from 'firebase/auth'
 import { vi } from 'vitest'
-import { catalogNames } from '#records/catalogs'
-import { followedNames } from '#records/followed-names'
+import { type CatalogName, catalogNames } from '#records/catalogs'
+import { type FollowedName, followedNames } from '#records/followed-names'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { auth, connect } from '#utils/server/backend'
 import { CatalogCache } from '#utils/lists/catalog-cache'
@@ -85,6 +85,14 @@ export function emptyDevice() {
   const localStorage = Object.create(device) as Record<string, string>
   vi.stubGlobal('localStorage', localStorage)
   return localStorage
+}
+
+/** What the device holds of a collection is left as it is: the page alone is another one. */
+export async function openAgain(name: FollowedName | CatalogName) {
+  await pause(1) // it writes at once, but not in the same moment
+  const held = Object.entries(localStorage)
+  await keptCollection(name).forget()
+  for (const [key, text] of held) localStorage.setItem(key, text as string)
 }
 
 /** No transaction or count gets through, until `vi.unstubAllGlobals()` and `vi.restoreAllMocks()`. */

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { emptyDevice, withBackend } from '#backend/testing'
+import { emptyDevice, openAgain, withBackend } from '#backend/testing'
 import { changeLogPath, versionsPath } from '#records/catalogs'
 import { BELL_KEY } from '#records/push'
 import { CatalogCache } from './catalog-cache'
@@ -16,14 +16,13 @@ import {
   updateDoc,
   writeBatch,
 } from '#utils/db'
-import { publish } from '#utils/modules'
 
 const name = 'categoryDepartments'
 // Each test has a day of its own: time never goes back, and what the one before kept has run out.
 let start = Date.now()
 const later = (minutes: number) => vi.setSystemTime(Date.now() + minutes * 60_000)
 
-/** What the page asks the database for: `getDocs categoryDepartments`. */
+/** What the page asks the server for: its log, the documents that have changed, or the whole. */
 let reads: string[] = []
 let unhook = () => {}
 beforeEach(() => {
@@ -32,10 +31,9 @@ beforeEach(() => {
   reads = []
   unhook = addHook({
     around(call, next) {
-      const { target } = call
-      const path = call.kind === 'read' && (target as CollectionReference | undefined)?.path
-      const isLog = path === changeLogPath(name)
-      if (isLog || (path && path.startsWith(name))) reads.push(isLog ? 'log' : path) // pages of earlier files read on
+      const { path } = (call.target ?? {}) as Partial<CollectionReference>
+      if (path === changeLogPath(name)) reads.push('log')
+      else if (path === name) reads.push(call.name === 'readDocuments' ? 'changed' : 'whole')
       return next()
     },
   })
@@ -45,8 +43,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-/** The reads of this step, without the look at the versions. */
-const seen = () => reads.splice(0).filter((path) => path !== versionsPath)
+const seen = () => reads.splice(0)
 const names = async () => (await CatalogCache.list<{ name: string }>(db, name)).map((row) => `${row.id} ${row.name}`)
 
 const three = () => ({
@@ -63,10 +60,10 @@ async function company() {
   return backend
 }
 
-test('changes made elsewhere cost one read each; in between nothing is read', async () => {
+test('of changes made elsewhere only these are read; in between nothing is', async () => {
   const { documents, settled } = await company()
   expect(await names()).toEqual(['a An', 'b Bình', 'c Cúc'])
-  expect(seen()).toEqual([name])
+  expect(seen()).toEqual(['whole'])
   later(5)
   expect(await names()).toHaveLength(3)
   expect(seen()).toEqual([])
@@ -79,11 +76,11 @@ test('changes made elsewhere cost one read each; in between nothing is read', as
   await settled()
   later(5)
   expect(await names()).toEqual(['b Bích', 'c Cúc', '0 Mới'])
-  expect(seen().sort()).toEqual([`${name}/0`, `${name}/a`, `${name}/b`, 'log'])
+  expect(seen()).toEqual(['log', 'changed'])
 
   later(721)
   await names()
-  expect(seen()).toEqual([name])
+  expect(seen()).toEqual(['whole'])
 })
 
 test('a log that has not caught up or is too long means a full reload', async () => {
@@ -93,15 +90,15 @@ test('a log that has not caught up or is too long means a full reload', async ()
   later(5)
   seen()
   await names()
-  expect(seen()).toEqual(['log', name])
+  expect(seen()).toEqual(['log', 'whole'])
   documents.commit(Array.from({ length: 201 }, (_, i) => ({ set: `${name}/${i}`, data: { name: 'n' } })))
   await settled()
   later(5)
   expect(await names()).toHaveLength(204)
-  expect(seen()).toEqual(['log', name])
+  expect(seen()).toEqual(['log', 'whole'])
 })
 
-test("the page's own writes are read again at once, one by one", async () => {
+test("the page's own writes are read again at once, and nothing else", async () => {
   await company()
   await names()
   seen()
@@ -110,30 +107,81 @@ test("the page's own writes are read again at once, one by one", async () => {
     .delete(doc(db, name, 'c'))
     .commit()
   expect(await names()).toEqual(['a An', 'b Bảo'])
-  expect(seen()).toEqual([`${name}/b`, `${name}/c`])
+  expect(seen()).toEqual(['changed'])
   expect(await names()).toHaveLength(2)
   expect(seen()).toEqual([])
 })
 
-test('what was saved without a network is in the list, and stays when the read fails', async () => {
+/** Nothing gets through any more. */
+async function without(work: () => Promise<unknown>) {
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')))
+  await disableNetwork(db)
+  try {
+    await work()
+  } finally {
+    vi.unstubAllGlobals()
+    await enableNetwork(db)
+  }
+}
+
+test('what was saved stays in sight: on its way, behind an older answer, and when nothing answers any more', async () => {
+  const { documents } = await company()
+  await names()
+  let arrive = () => {}
+  const way = new Promise<void>((done) => (arrive = done))
+  const endSlowness = addHook({ around: (call, next) => (call.kind === 'save' ? way.then(next) : next()) })
+  const saved = updateDoc(doc(db, name, 'b'), { name: 'Bảo' })
+  expect(await names()).toEqual(['a An', 'b Bảo', 'c Cúc'])
+  arrive()
+  await saved
+  endSlowness()
+  expect(await names()).toEqual(['a An', 'b Bảo', 'c Cúc'])
+
+  later(800) // the copy has run out: the whole is read while somebody saves
+  const unhook = addHook({
+    async around(call, next) {
+      const found = await next()
+      if (call.name !== 'readWhole') return found
+      unhook()
+      await updateDoc(doc(db, name, 'a'), { name: 'Ân' })
+      return found
+    },
+  })
+  expect(await names()).toEqual(['a Ân', 'b Bảo', 'c Cúc'])
+
+  await updateDoc(doc(db, name, 'c'), { name: 'Cường' })
+  await without(async () => expect(await names()).toEqual(['a Ân', 'b Bảo', 'c Cường']))
+  documents.set(`${name}/c`, { name: 'Cẩm' })
+  later(5)
+  expect(await names()).toEqual(['a Ân', 'b Bảo', 'c Cẩm'])
+})
+
+test('what was saved without a network is in the list, and what is refused is not', async () => {
   await company()
   await names()
-  await disableNetwork(db)
-  const saved = setDoc.later(doc(db, name, 'd'), { name: 'Dung' })
-  expect(await names()).toEqual(['a An', 'b Bình', 'c Cúc', 'd Dung'])
-  later(800) // the copy has run out, and the SDK itself knows only a part
-  expect(await names()).toEqual(['a An', 'b Bình', 'c Cúc', 'd Dung'])
-  await enableNetwork(db)
+  let saved: Promise<unknown> | undefined
+  await without(async () => {
+    saved = setDoc.later(doc(db, name, 'd'), { name: 'Dung' })
+    expect(await names()).toEqual(['a An', 'b Bình', 'c Cúc', 'd Dung'])
+    later(800) // the copy has run out
+    expect(await names()).toEqual(['a An', 'b Bình', 'c Cúc', 'd Dung'])
+  })
   await saved
   expect(await names()).toHaveLength(4)
+
+  await withBackend(three(), { as: { uid: 'lan', role: 'user', status: 'active' } })
+  await names()
+  await expect(updateDoc(doc(db, name, 'b'), { name: 'Bảo' })).rejects.toMatchObject({ code: 'permission-denied' })
+  expect(await names()).toEqual(['a An', 'b Bình', 'c Cúc'])
 })
 
 test('without a network, a catalog that this device never had is no empty one', async () => {
   await company()
-  await disableNetwork(db)
-  await expect(names()).rejects.toMatchObject({ code: 'unavailable' })
-  await enableNetwork(db)
-  expect(await names()).toHaveLength(3)
+  await without(async () => {
+    setDoc.later(doc(db, name, 'd'), { name: 'Dung' }).catch(() => {})
+    await expect(names()).rejects.toMatchObject({ code: 'unavailable' })
+  })
+  expect(await names()).toHaveLength(4)
 })
 
 test('an empty answer does not wipe the list, unless this page deleted it', async () => {
@@ -160,21 +208,48 @@ test('callers get the values that the database gives, and cannot spoil them for 
 
 test('a page that is opened again reads nothing, but another account finds nothing of it', async () => {
   const localStorage = emptyDevice()
-  const open = async (page: number) =>
-    ((await import(/* @vite-ignore */ `./catalog-cache?page=${page}`)) as { CatalogCache: typeof CatalogCache })
-      .CatalogCache
   await company()
-  const first = await open(1)
-  await first.list(db, name)
-  await vi.waitFor(() => expect(Object.keys(localStorage)).toContain(`catalog:${name}`))
+  await names()
+  const onDevice = await vi.waitFor(() => {
+    expect(localStorage).toHaveProperty([`catalog:${name}`], expect.stringContaining('pieces'))
+    return { ...localStorage, [BELL_KEY]: '["for the first one"]' }
+  })
   seen()
-  const [row] = await (await open(2)).list<{ at: Timestamp }>(db, name)
+  await openAgain(name)
+  const [row] = await CatalogCache.list<{ at: Timestamp }>(db, name)
   expect(row!.at.toDate()).toEqual(new Date(start))
   expect(seen()).toEqual([])
 
-  localStorage[BELL_KEY] = '["for the first one"]'
   await withBackend(three(), { as: { uid: 'stranger', status: 'resigned' } })
-  for (const page of [2, 3]) await expect((await open(page)).list(db, name)).rejects.toThrow('permission')
+  Object.assign(localStorage, onDevice)
+  await expect(names()).rejects.toThrow('permission')
+  expect(Object.keys(localStorage)).not.toContain(`catalog:${name}`)
   expect(localStorage[BELL_KEY]).toBeUndefined()
-  publish({ CatalogCache })
+})
+
+test('a garden without a network opens the copies of an earlier build; those that nobody can read are read anew', async () => {
+  await company()
+  const localStorage = emptyDevice()
+  const copyWith = (text: string) => JSON.stringify({ v: '', t: start, pieces: [{ key: 'x', text }] })
+  localStorage[`catalog:${name}`] = copyWith(JSON.stringify([{ i: 'a', d: { name: 'An', at: new Date(start) } }]))
+  localStorage.catalogOwner = 'tester'
+  await without(async () => expect(await names()).toEqual(['a An']))
+  for (const text of ['{"t":', `{"v":"","t":${start},"d":[]}`, copyWith('[{"i":'), copyWith('null')]) {
+    await CatalogCache.forget(name)
+    localStorage[`catalog:${name}`] = text
+    expect(await names()).toHaveLength(3)
+  }
+})
+
+test('a device that is full, or lets nothing be kept, still shows the list and what was saved', async () => {
+  await company()
+  const device = Object.getPrototypeOf(emptyDevice()) as Storage
+  const refuse = () => {
+    throw new DOMException('No room', 'QuotaExceededError')
+  }
+  device.setItem = refuse
+  expect(await names()).toHaveLength(3)
+  device.getItem = refuse
+  await updateDoc(doc(db, name, 'b'), { name: 'Bảo' })
+  expect(await names()).toEqual(['a An', 'b Bảo', 'c Cúc'])
 })

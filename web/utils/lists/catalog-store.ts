@@ -3,11 +3,13 @@
 import { openDB, type IDBPDatabase } from 'idb'
 import { deviceText, deviceValue, keepOnDevice } from '#utils/device-store'
 import { PERSONAL } from '#utils/account/identity'
+import { auth } from '#utils/server/backend'
 
 export const COPY_STORE = 'catalogs'
 export const COPY_PREFIX = 'catalog:'
 const ownerKey = 'catalogOwner'
-const unsentKey = 'catalogUnsent'
+/** An earlier build noted here what it had written. */
+const FORMER_UNSENT = 'catalogUnsent'
 
 /** Under it stand the names of the laboratory's small lists, which lie under these. What waits to be sent lies elsewhere. */
 export const LAB_LISTS = 'labLists'
@@ -15,14 +17,19 @@ export const LAB_LISTS = 'labLists'
 /** Without a local database the copies go to the key-value store. Opened once per page. */
 let opened: Promise<IDBPDatabase | undefined> | undefined
 export const copyDatabase = () =>
-  (opened ??= new Promise((resolve) => {
+  (opened ??= new Promise<IDBPDatabase | undefined>((resolve) => {
     if (!globalThis.indexedDB) return resolve(undefined)
     openDB('catalogs', 1, {
       upgrade: (db) => void db.createObjectStore(COPY_STORE),
       blocked: () => resolve(undefined),
-      blocking: (_now, _next, event) => (event.target as IDBDatabase).close(),
+      // The person has the browser clear what it holds: from then on there is another one.
+      blocking(_now, _next, event) {
+        opened = undefined
+        ;(event.target as IDBDatabase).close()
+      },
+      terminated: () => (opened = undefined),
     }).then(resolve, () => resolve(undefined))
-  }))
+  }).catch(() => undefined)) // the browser refuses already the question
 
 /** The names of the copies that lie in the key-value store. */
 function keyed(): string[] {
@@ -79,7 +86,7 @@ export async function copyNames() {
 
 /** Forgets all copies: at a sign-out, when a session has ended, and when another account is found on the device. */
 export async function forgetCopies() {
-  for (const key of [...keyed().map((name) => COPY_PREFIX + name), unsentKey, ownerKey, ...PERSONAL])
+  for (const key of [...keyed().map((name) => COPY_PREFIX + name), ownerKey, FORMER_UNSENT, ...PERSONAL])
     keepOnDevice(key, undefined)
   for (const key of [...(deviceValue<string[]>(LAB_LISTS) ?? []), LAB_LISTS]) keepOnDevice(key, undefined)
   // Devices that knew the laboratory page earlier hold its samples in a database of their own.
@@ -87,22 +94,16 @@ export async function forgetCopies() {
   await (await copyDatabase())?.clear(COPY_STORE).catch(() => {})
 }
 
-/** Are the copies on this device its own? */
-export const hasCopies = (account: string) => deviceText(ownerKey) === account
+/** Who is signed in on this page: the copies are his alone. */
+export const copyOwner = () => auth.currentUser?.uid ?? ''
 
-/** Takes the copies for this account. */
+let claiming: Promise<void> | undefined
+/** Takes the copies for this account, before anything is read or written there: it finds nothing of another one. */
 export async function claimCopies(account: string) {
-  if (hasCopies(account)) return
-  await forgetCopies()
-  keepOnDevice(ownerKey, account)
-}
-
-/** Documents (`catalog/id`) whose last write by this device has not been confirmed yet, also by an earlier page. */
-export const unsentWrites = () => deviceValue<string[]>(unsentKey) ?? []
-
-export function noteUnsent(add: string[], remove: string[]) {
-  if (!add.length && !remove.length) return
-  const left = new Set([...unsentWrites(), ...add])
-  for (const path of remove) left.delete(path)
-  keepOnDevice(unsentKey, left.size ? [...left] : undefined)
+  while (claiming) await claiming
+  if (deviceText(ownerKey) === account) return
+  claiming = forgetCopies()
+    .then(() => void keepOnDevice(ownerKey, account))
+    .finally(() => (claiming = undefined))
+  await claiming
 }

@@ -1,5 +1,6 @@
+import { signInWithEmailAndPassword } from 'firebase/auth'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { emptyDevice, withBackend } from '#backend/testing'
+import { emptyDevice, openAgain, withBackend } from '#backend/testing'
 import { changeLogPath, EVERYTHING } from '#records/catalogs'
 import {
   arrayRemove,
@@ -16,6 +17,8 @@ import {
   type Timestamp,
   updateDoc,
 } from '#utils/db'
+import { PERSONNEL } from '#records/personnel'
+import { auth } from '#utils/server/backend'
 import { keptCollection } from './kept-collection'
 
 const name = 'eudrFinishedLots'
@@ -108,6 +111,32 @@ test('each list of a page hears of a change, also who asks while an older readin
   await Promise.all([early, other.stored().then((rows) => expect(codes(rows!)).toEqual(['1', '2', '3']))])
 })
 
+test('an answer that comes when somebody else has signed in is nothing for him, and is not kept', async () => {
+  const { documents, identity } = await withBackend({ [`${name}/a`]: { code: '1' } })
+  const next = { uid: 'next', email: 'next@test.example', password: 'of the next one' }
+  await identity.createUser(next)
+  documents.set(`${PERSONNEL}/next`, { status: 'resigned' })
+  let arrive = () => {}
+  const way = new Promise<void>((done) => (arrive = done))
+  const endSlowness = addHook({
+    async around(call, ask) {
+      const found = await ask()
+      if (call.name === 'readWhole') await way
+      return found
+    },
+  })
+  const before = stored()
+  await vi.waitFor(() => expect(reads).toContain(name))
+  await signInWithEmailAndPassword(auth, next.email, next.password)
+  expect(await kept()).toEqual([])
+  arrive()
+  expect(await before).toEqual(['1'])
+  endSlowness()
+  await new Promise((done) => setTimeout(done, 600)) // it would be written when nothing else is to do
+  expect(await kept()).toEqual([])
+  expect(localStorage.getItem(`catalog:${name}`)).toBeNull()
+})
+
 test('what was put into a list and taken out of it without a network is shown until it is sent', async () => {
   const { settled } = await withBackend({ [`${name}/a`]: { code: '1', bales: ['x', 'y'] } })
   await settled()
@@ -121,14 +150,6 @@ test('what was put into a list and taken out of it without a network is shown un
   expect((await list.stored())![0]!.bales).toEqual(['y', 'z'])
 })
 
-/** What the device holds is left as it is: the page alone is another one. */
-async function openAgain() {
-  await new Promise((done) => setTimeout(done, 1)) // it writes at once, but not in the same moment
-  const held = Object.fromEntries(Object.entries(localStorage))
-  await keptCollection(name).forget()
-  for (const [key, text] of Object.entries(held)) localStorage.setItem(key, text as string)
-}
-
 const onDevice = (code: string) =>
   vi.waitFor(() => expect(localStorage.getItem(`catalog:${name}`)).toContain(`\\"code\\":\\"${code}\\"`))
 
@@ -138,18 +159,18 @@ test('what a closed page had written without a network hides nothing that others
   await stored()
   await disableNetwork(db)
   const write = updateDoc(doc(db, name, 'a'), { code: '2' })
-  await openAgain()
+  await openAgain(name)
   expect(await kept()).toEqual(['2'])
   const written = localStorage.getItem(`catalog:${name}/unsent`)!
   await enableNetwork(db)
   await write
   localStorage.setItem(`catalog:${name}/unsent`, written) // the page that heard the answer is gone
-  await openAgain()
+  await openAgain(name)
   expect([await kept(), await stored()]).toEqual([['2'], ['2']])
   documents.set(`${name}/a`, { code: '3' })
   expect(await stored()).toEqual(['3'])
   await onDevice('3')
-  await openAgain()
+  await openAgain(name)
   expect(await kept()).toEqual(['3'])
 })
 
@@ -160,7 +181,7 @@ test('what the server has taken is shown on the next page, also without a networ
   await onDevice('1')
   await updateDoc(doc(db, name, 'a'), { code: '2' })
   await setDoc(doc(db, name, 'b'), { code: '3', at: serverTimestamp() })
-  await openAgain()
+  await openAgain(name)
   expect(await kept()).toEqual(['2', '3'])
   expect((await keptCollection<Lot>(name).kept())[1]!.at.toMillis()).toBeGreaterThan(Date.now() - 60_000)
 })
@@ -183,7 +204,7 @@ test('who left while the whole was read goes on behind what had arrived, and mis
   })
   await expect(stored()).rejects.toThrow()
   vi.stubGlobal('fetch', fetch)
-  await openAgain()
+  await openAgain(name)
   expect([await kept(), wholes()]).toEqual([[], 2])
 
   documents.commit([
@@ -196,7 +217,7 @@ test('who left while the whole was read goes on behind what had arrived, and mis
   const now = lots.map(([, { code }]) => code).filter((code) => !['1000', '1001', '1500'].includes(code))
   expect([await stored(), wholes()]).toEqual([[...now, '1000b', '1001b'].sort(), 1])
   await onDevice('1599')
-  await openAgain()
+  await openAgain(name)
   expect([(await kept()).length, wholes()]).toEqual([599, 0])
 })
 
@@ -209,7 +230,7 @@ test('of a list that was read empty the device keeps the first rows, too', async
   await settled()
   expect(await stored()).toEqual(['1'])
   await onDevice('1')
-  await openAgain()
+  await openAgain(name)
   expect(await kept()).toEqual(['1'])
 })
 
@@ -236,6 +257,6 @@ test('a change goes into the copy that another tab has written meanwhile, not ov
   documents.set(`${name}/b`, { code: '2b' })
   await stored()
   await vi.waitFor(() => expect(localStorage[place]).toContain('2b'))
-  await openAgain()
+  await openAgain(name)
   expect(await kept()).toEqual(['1, other tab', '2b'])
 })

@@ -3,9 +3,9 @@
 //
 //   await lastRead('bonphan/2026', () => readYear(2026), (found, asOf) => Object.assign(year, found, { asOf }))
 //   await lastRead('giaoxe/5', () => readDay(day), show, day) // in the place of the Friday before
-import { auth } from '#utils/server/backend'
-import { claimCopies, dropCopy } from './catalog-store'
-import { newPieceKey, type CopyPiece, readParts, writeParts } from './copy-parts'
+import { claimCopies, copyOwner, dropCopy } from './catalog-store'
+import { type CopyPiece, readParts } from './copy-parts'
+import { newPieceKey, writeParts } from './copy-writing'
 import { today } from '#utils/dates'
 import { db } from '#utils/db'
 import { whenIdle } from '#utils/page/idle'
@@ -29,12 +29,8 @@ interface Kept {
   pieces: CopyPiece[]
 }
 
-const account = () => auth.currentUser?.uid ?? ''
-/** Each account finds only its own copies. */
-const mine = () => claimCopies(account())
-
 async function copyOf(name: string, of?: string) {
-  await mine()
+  await claimCopies(copyOwner())
   const held = await readParts<Kept>(name)
   return held?.of === of ? held : undefined
 }
@@ -55,7 +51,7 @@ async function parsed<Found>({ members = {}, pieces = [] }: Partial<Kept> = {}):
 
 /** Answers how to keep it: once that is there, the page may change the rows. */
 async function copied(name: string, found: object, of?: string) {
-  const owner = account()
+  const owner = copyOwner()
   const copy: Kept = { at: rightNow(), of, members: {}, pieces: [] }
   for (const [member, value] of Object.entries(found) as [string, unknown][])
     if (Array.isArray(value)) {
@@ -68,9 +64,7 @@ async function copied(name: string, found: object, of?: string) {
     } else if (value !== undefined) copy.members[member] = JSON.stringify(value)
   return async () => {
     await whenIdle(1000) // what was found is drawn meanwhile
-    if (owner !== account()) return
-    await mine()
-    await writeParts(name, () => copy)
+    await writeParts(owner, name, () => copy)
   }
 }
 
