@@ -23,6 +23,7 @@ export const catalogNames = [
 ] as const
 
 export type CatalogName = (typeof catalogNames)[number]
+export const isCatalog = (name: string): name is CatalogName => (catalogNames as readonly string[]).includes(name)
 
 /** One field per catalog: the time of its last change, as ISO text. Written by the server. */
 export const versionsPath = 'catalogs/_versions'

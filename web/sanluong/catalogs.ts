@@ -9,7 +9,7 @@ import type { ReceptionPoint, Unit } from '#records/units'
 import type { TappingSession, Worker } from '#records/workers'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { dayOf, today } from '#utils/dates'
-import { copyNames } from '#utils/lists/catalog-store'
+import { catalogPlace, copyNames } from '#utils/lists/catalog-store'
 import { collection, db, doc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
@@ -166,7 +166,7 @@ async function readPlaces() {
  * third of what `loadPc` brings. A device that has the panels reads them instead: undefined.
  */
 export async function panelPlaces(): Promise<readonly PanelPlace[] | undefined> {
-  if (!isUnread('phancao', PCS) || (await copyNames()).includes(COL.phancao)) return undefined
+  if (!isUnread('phancao', PCS) || (await copyNames()).includes(catalogPlace(COL.phancao))) return undefined
   places ??= readPlaces()
   places.catch(() => (places = undefined))
   return places

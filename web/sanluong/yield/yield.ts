@@ -1,14 +1,12 @@
 // The page's yield engine. Catalogs come from the device, everything else from the server: what happens to lie on the
 // device is not the whole period.
-import { catalogNames, type CatalogName } from '#records/catalogs'
+import { isCatalog } from '#records/catalogs'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { collection, db, doc, getDoc, type Firestore } from '#utils/db'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { readMany } from '#utils/lists/whole-collection'
 import { createYieldEngine, type QueryCondition, type YieldSource } from './core/yield-engine'
-
-const isCatalog = (name: string): name is CatalogName => (catalogNames as readonly string[]).includes(name)
 
 const sourceOf = (store: Firestore): YieldSource => ({
   async list<T>(name: string, conditions: QueryCondition[] = []) {

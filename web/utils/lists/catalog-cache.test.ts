@@ -18,6 +18,7 @@ import {
 } from '#utils/db'
 
 const name = 'categoryDepartments'
+const place = `catalog:${name}/rows`
 // Each test has a day of its own: time never goes back, and what the one before kept has run out.
 let start = Date.now()
 const later = (minutes: number) => vi.setSystemTime(Date.now() + minutes * 60_000)
@@ -114,12 +115,13 @@ test("the page's own writes are read again at once, and nothing else", async () 
 
 /** Nothing gets through any more. */
 async function without(work: () => Promise<unknown>) {
+  const { fetch } = globalThis
   vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')))
   await disableNetwork(db)
   try {
     await work()
   } finally {
-    vi.unstubAllGlobals()
+    vi.stubGlobal('fetch', fetch)
     await enableNetwork(db)
   }
 }
@@ -211,7 +213,7 @@ test('a page that is opened again reads nothing, but another account finds nothi
   await company()
   await names()
   const onDevice = await vi.waitFor(() => {
-    expect(localStorage).toHaveProperty([`catalog:${name}`], expect.stringContaining('pieces'))
+    expect(localStorage).toHaveProperty([place], expect.stringContaining('pieces'))
     return { ...localStorage, [BELL_KEY]: '["for the first one"]' }
   })
   seen()
@@ -223,20 +225,24 @@ test('a page that is opened again reads nothing, but another account finds nothi
   await withBackend(three(), { as: { uid: 'stranger', status: 'resigned' } })
   Object.assign(localStorage, onDevice)
   await expect(names()).rejects.toThrow('permission')
-  expect(Object.keys(localStorage)).not.toContain(`catalog:${name}`)
+  expect(Object.keys(localStorage)).not.toContain(place)
   expect(localStorage[BELL_KEY]).toBeUndefined()
 })
 
-test('a garden without a network opens the copies of an earlier build; those that nobody can read are read anew', async () => {
+test('a garden without a network opens what an earlier build has left, which finds nothing that it cannot read', async () => {
   await company()
   const localStorage = emptyDevice()
-  const copyWith = (text: string) => JSON.stringify({ v: '', t: start, pieces: [{ key: 'x', text }] })
-  localStorage[`catalog:${name}`] = copyWith(JSON.stringify([{ i: 'a', d: { name: 'An', at: new Date(start) } }]))
+  const text = JSON.stringify([{ i: 'a', d: { name: 'An', at: new Date(start) } }])
+  localStorage[`catalog:${name}`] = JSON.stringify({ v: '', t: start, pieces: [{ key: 'x', text }] })
   localStorage.catalogOwner = 'tester'
   await without(async () => expect(await names()).toEqual(['a An']))
-  for (const text of ['{"t":', `{"v":"","t":${start},"d":[]}`, copyWith('[{"i":'), copyWith('null')]) {
+  later(800)
+  expect(await names()).toHaveLength(3)
+  await vi.waitFor(() => expect(Object.keys(localStorage)).toEqual(['catalogOwner', place]))
+
+  for (const broken of ['{"t":', `{"v":"","t":${start}}`, `{"v":"","t":${start},"pieces":[{"text":"[{"}]}`]) {
     await CatalogCache.forget(name)
-    localStorage[`catalog:${name}`] = text
+    localStorage[place] = broken
     expect(await names()).toHaveLength(3)
   }
 })

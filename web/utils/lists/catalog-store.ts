@@ -11,6 +11,12 @@ const ownerKey = 'catalogOwner'
 /** An earlier build noted here what it had written. */
 const FORMER_UNSENT = 'catalogUnsent'
 
+/**
+ * Where a catalog lies. An earlier build keeps it under its name alone, in a form of its own, and cannot read this one: it may
+ * be open in another tab, or come back.
+ */
+export const catalogPlace = (name: string) => `${name}/rows`
+
 /** Under it stand the names of the laboratory's small lists, which lie under these. What waits to be sent lies elsewhere. */
 export const LAB_LISTS = 'labLists'
 

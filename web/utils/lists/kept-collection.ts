@@ -1,9 +1,9 @@
 // A collection with a copy on the device: what the device knows is there at once, and of the server's answer comes only
 // what has changed since. What is written here lies over the rows until a reading has brought it. The collection stands in
 // `followedNames` or `catalogNames`.
-import { catalogNames, type CatalogName } from '#records/catalogs'
+import { type CatalogName, isCatalog } from '#records/catalogs'
 import type { FollowedName } from '#records/followed-names'
-import { changeCopy, claimCopies, copyOwner, dropCopy, readCopy } from './catalog-store'
+import { catalogPlace, changeCopy, claimCopies, copyOwner, dropCopy, readCopy } from './catalog-store'
 import { readParts } from './copy-parts'
 import type { Copy, Held } from './read-and-keep'
 import { askStamps, isYoung, listenToStamps, whenStamped, youngStamps } from './stamps'
@@ -106,7 +106,6 @@ let versions = 0
 
 /** The rows of one account on this page: who changes one has changed it for everybody until it is read again. */
 function rowsOf<One extends Row>({ name, part, place, hearers }: Collection, owner: string) {
-  const isCatalog = (catalogNames as readonly string[]).includes(name)
   const unsent = `${place}/unsent`
   let isForgotten = false
   let lifetime: number | undefined
@@ -127,18 +126,19 @@ function rowsOf<One extends Row>({ name, part, place, hearers }: Collection, own
     const [held, before] = await Promise.all([readParts<Held>(place, ({ pieces }) => pieces), readCopy(unsent)])
     for (const [id, change] of Object.entries(parseStored<Record<string, Own['change']>>(db, before ?? '{}')))
       if (!own.has(id)) own.set(id, { change, turn: 0, waits: true })
-    if (held?.t === undefined || !held.pieces.length) return // an empty list is read at once
-    // An earlier build kept catalogs in another form: a garden without a network needs them.
-    const isFormer = !held.pieces[0]!.from
-    const rowFrom = (row: any): One => (isFormer ? { ...row.d, id: row.i } : row)
+    // What an earlier build has left of a catalog: a garden without a network needs it.
+    const former = isCatalog(name) && !held ? await readParts<Held>(name) : undefined
+    const rowFrom = (row: any): One => (former ? { ...row.d, id: row.i } : row)
+    const copy = held ?? former
+    if (copy?.t === undefined || !copy.pieces.length) return // an empty list is read at once
     const all = new Map<string, One>()
-    await mapInSlices(held.pieces, (piece) => {
+    await mapInSlices(copy.pieces, (piece) => {
       for (const row of parseStored<object[]>(db, piece.text).map(rowFrom)) all.set(row.id, row)
       piece.text = '' // of ten years they take more room than the rows
     })
     rows = all
     version = ++versions
-    mark = { v: held.v ?? '', t: held.t }
+    mark = { v: copy.v ?? '', t: copy.t }
   }
   let opening: Promise<void> | undefined
   const opened = () => (opening ??= open().catch(notKept)) // the server has it
@@ -195,10 +195,10 @@ function rowsOf<One extends Row>({ name, part, place, hearers }: Collection, own
 
   async function readAll(stamp: string) {
     const { readCatalog, readLongList } = await readAndKeep()
-    const read = isCatalog ? readCatalog<One> : readLongList<One>
+    const read = isCatalog(name) ? readCatalog<One> : readLongList<One>
     const { v, t, found, now, keep } = await read({ name, part, place, owner }, stamp)
     // An empty catalog is taken for a fault, unless this page itself has deleted every row.
-    if (isCatalog && !found.size && [...rows.keys()].some((id) => !own.has(id))) return
+    if (isCatalog(name) && !found.size && [...rows.keys()].some((id) => !own.has(id))) return
     rows = found
     doubtful.clear()
     version = ++versions
@@ -217,7 +217,7 @@ function rowsOf<One extends Row>({ name, part, place, hearers }: Collection, own
       return asked.stamps
     }
     // An empty one may have got its first rows.
-    if (isCatalog && rows.size) return Promise.race([asked.stamps, lateAt(asked.at + TIMEOUT_MS)])
+    if (isCatalog(name) && rows.size) return Promise.race([asked.stamps, lateAt(asked.at + TIMEOUT_MS)])
     return (young ? askStamps() : asked).stamps
   }
 
@@ -296,14 +296,14 @@ function rowsOf<One extends Row>({ name, part, place, hearers }: Collection, own
     },
     async forget() {
       isForgotten = true
-      await Promise.all([dropCopy(place), dropCopy(unsent)])
+      await Promise.all([dropCopy(place), dropCopy(unsent), isCatalog(name) && dropCopy(name)])
     },
   }
 }
 
 /** `part`: for somebody who may not read all. */
 export function keptCollection<One extends Row>(name: FollowedName | CatalogName, part?: AnyOf): KeptCollection<One> {
-  const place = part ? `${name}/${JSON.stringify(part)}` : name
+  const place = part ? `${name}/${JSON.stringify(part)}` : isCatalog(name) ? catalogPlace(name) : name
   const one = collections.get(place) ?? { name, part, place, hearers: new Set() }
   collections.set(place, one)
   const now = () => rowsNow<One>(one)

@@ -3,7 +3,7 @@
 import type { FollowedName } from '#records/followed-names'
 import type { CatalogName } from '#records/catalogs'
 import { changedBetween, MOST_CHANGES } from './change-log'
-import { copyNames } from './catalog-store'
+import { copyNames, dropCopy } from './catalog-store'
 import { type CopyPiece, readParts } from './copy-parts'
 import { newPieceKey, writeParts } from './copy-writing'
 import { askStamps, isYoung } from './stamps'
@@ -70,7 +70,10 @@ export async function readCatalog<One extends Row>(list: KeptList, now: string) 
   const answer = await readWhole(collection(db, list.name))
   await mapInSlices(answer, ({ id, data }) => found.set(id, Object.assign(data, { id }) as unknown as One))
   const t = Date.now()
-  const keep = async () => writeWhole(list, { v: now, t, pieces: await piecesOf([...found.values()]) })
+  async function keep() {
+    await writeWhole(list, { v: now, t, pieces: await piecesOf([...found.values()]) })
+    await dropCopy(list.name) // an earlier build's
+  }
   return { v: now, t, found, now, keep }
 }
 
@@ -175,7 +178,7 @@ const writeWhole = ({ owner, place }: Place, { v, t, pieces }: Copy) =>
 export async function writeChanges({ owner, place }: Place, before: string, v: string, changed: Changed) {
   for (let isWritten = false; !isWritten;) {
     const held = await readParts<Held>(place, ({ pieces }) => [...touched(pieces, changed).keys()])
-    if (held?.t === undefined || held.pieces.some(({ from }) => !from)) return // or an earlier build's
+    if (held?.t === undefined) return
     // One from in between takes all that has changed since `before`, too.
     if (held.v !== before && (held.v! < before || held.v! >= v)) return // another tab was faster
     const pieces = await patched(held.pieces, changed)
@@ -197,7 +200,7 @@ export async function tellCopies() {
         const { pieces, t, v } = (await readParts<Copy>(name))!
         const texts = pieces.map(({ text }) => text)
         return {
-          'Bộ dữ liệu': name,
+          'Bộ dữ liệu': name.replace('/rows', ''),
           'Số bản ghi': texts.flatMap((text) => JSON.parse(text) as Row[]).length,
           KB: Math.round(texts.join('').length / 1024),
           'Tuổi (phút)': Math.round((Date.now() - t) / 60_000),
