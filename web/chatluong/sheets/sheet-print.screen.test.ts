@@ -80,5 +80,7 @@ test('the summary of a day says which readings nobody has saved, and is not put 
   await exportSummaryPDF('SVR')
   expect([...document.querySelectorAll('.toast')].map((one) => one.textContent).join()).toContain(warning)
   place.remove()
-  Object.assign(svrView, { tab: 'CB', date: '' })
+  svrView.tab = 'CB'
+  for (const field of ['m0', 'm1', 'm2'] as const) svrGrid.fill('CB', 0, field, '') // what is not saved stays open
+  svrView.date = ''
 }, 30_000)

@@ -5,7 +5,7 @@ import { frame, switchTab } from '#sanluong/frame'
 import { LOS, PCS, refill } from '#sanluong/page'
 import type { Plot } from '#records/plots'
 import { Permissions } from '#utils/account/permissions'
-import { publish } from '#utils/modules'
+import { modules, publish } from '#utils/modules'
 import { startFrame, switchGroup, switchHrTab } from './frame'
 import { slOpenFromMap } from './garden'
 import { tabsByLink } from './tabs'
@@ -35,9 +35,10 @@ beforeEach(() => {
     refill(PCS, [])
   }
 })
+const { EudrPlots } = modules
 afterEach(() => {
   Permissions.take([])
-  publish({ EudrPlots: undefined, openAlertDetail: undefined })
+  publish({ EudrPlots, openAlertDetail: undefined })
 })
 
 test('tabs: rights hide them, groups remember theirs', async () => {

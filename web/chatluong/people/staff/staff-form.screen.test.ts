@@ -80,4 +80,5 @@ test('a table of jobs that is issued for the new year names who works then', asy
     const [table] = backend.documents.list<{ rows: { name: string }[] }>(LAB_SETTINGS)
     expect(table!.data.rows.map(({ name }) => name)).toEqual(['Bình', 'Chi'])
   })
+  await vi.waitFor(() => document.querySelector<HTMLElement>('#reportPreview .btn-light')!.click())
 })
