@@ -195,6 +195,8 @@ test('a truck that the factory accepts after midnight has the garden lots of the
   await setDoc(doc(db, 'eudrBlending/hand'), tank({ date: before, totalWeight: 600, allocations }))
   await settled()
   expect(documents.get('eudrBlending/hand')?.plotCodes).toEqual(['VA12001'])
+  vi.useRealTimers()
+  await EudrBlending.ensureDay(before, Infinity) // what was read in 2027 would be the newest for years
 })
 
 test('a truck that turned round to a factory of the other area is not found again for a tank of this one', async () => {
