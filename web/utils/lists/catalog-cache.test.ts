@@ -236,9 +236,16 @@ test('a garden without a network opens what an earlier build has left, which fin
   localStorage[`catalog:${name}`] = JSON.stringify({ v: '', t: start, pieces: [{ key: 'x', text }] })
   localStorage.catalogOwner = 'tester'
   await without(async () => expect(await names()).toEqual(['a An']))
-  later(800)
+  await updateDoc(doc(db, name, 'b'), { name: 'Bảo' })
   expect(await names()).toHaveLength(3)
-  await vi.waitFor(() => expect(Object.keys(localStorage)).toEqual(['catalogOwner', place]))
+  const held = (...places: string[]) =>
+    vi.waitFor(() => expect(Object.keys(localStorage)).toEqual([...places, 'catalogOwner', place]))
+  await held(`catalog:${name}`) // that build's page may still be the one that opens without a network
+  await openAgain(name)
+  await without(async () => expect(await names()).toEqual(['a An', 'b Bảo', 'c Cúc']))
+  later(800)
+  await names()
+  await held()
 
   for (const broken of ['{"t":', `{"v":"","t":${start}}`, `{"v":"","t":${start},"pieces":[{"text":"[{"}]}`]) {
     await CatalogCache.forget(name)

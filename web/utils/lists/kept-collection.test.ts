@@ -184,6 +184,10 @@ test('what the server has taken is shown on the next page, also without a networ
   await openAgain(name)
   expect(await kept()).toEqual(['2', '3'])
   expect((await keptCollection<Lot>(name).kept())[1]!.at.toMillis()).toBeGreaterThan(Date.now() - 60_000)
+
+  expect(await stored()).toEqual(['2', '3'])
+  await openAgain(name) // closed before the device had what was read
+  expect(await kept()).toEqual(['2', '3'])
 })
 
 test('who left while the whole was read goes on behind what had arrived, and misses nothing that has changed since', async () => {

@@ -138,7 +138,8 @@ function rowsOf<One extends Row>({ name, part, place, hearers }: Collection, own
     })
     rows = all
     version = ++versions
-    mark = { v: copy.v ?? '', t: copy.t }
+    // Without a network it serves; with one the whole is read, for no change goes into a copy of that build.
+    mark = { v: copy.v ?? '', t: former ? 0 : copy.t }
   }
   let opening: Promise<void> | undefined
   const opened = () => (opening ??= open().catch(notKept)) // the server has it
@@ -236,7 +237,7 @@ function rowsOf<One extends Row>({ name, part, place, hearers }: Collection, own
     const read = mine.flatMap(([id, one]) => (own.get(id) === one && own.delete(id) ? [id] : []))
     if (!read.length) return
     version = ++versions
-    keepOwn(read)
+    keepLater(async () => keepOwn(read)) // behind the rows: a page that is closed before leaves one of both
   }
 
   async function readSince(stamp: string) {

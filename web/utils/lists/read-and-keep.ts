@@ -71,8 +71,10 @@ export async function readCatalog<One extends Row>(list: KeptList, now: string) 
   await mapInSlices(answer, ({ id, data }) => found.set(id, Object.assign(data, { id }) as unknown as One))
   const t = Date.now()
   async function keep() {
+    const before = await readParts(list.place, () => [])
     await writeWhole(list, { v: now, t, pieces: await piecesOf([...found.values()]) })
-    await dropCopy(list.name) // an earlier build's
+    // An earlier build's stays until the next reading: as long as the new pages are on their way, that build opens without a network.
+    if (before) await dropCopy(list.name)
   }
   return { v: now, t, found, now, keep }
 }
