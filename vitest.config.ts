@@ -20,6 +20,7 @@ alone.push(
   'web/diemdanh/guard/kept-points.screen.test.ts',
   'web/diemdanh/patrols/recent.screen.test.ts',
   'web/sanluong/map/map-outlines.screen.test.ts',
+  'web/sanxuat/bales/bale-closing.screen.test.ts',
   'web/sanxuat/batches/old-days.screen.test.ts',
   'web/src/company.screen.test.ts',
 )
