@@ -350,6 +350,40 @@ test('nobody takes the account of a leader whom an administrator has made today'
   }
 })
 
+test('a clerk’s slip stays one while others work, and hides no leader whom an administrator makes afterwards', async () => {
+  const [lan, old] = [await clerk.hires('lan', place), 'cu']
+  await chooses(lan)
+  const person = { ...place, department: 'hanh-chinh', email: address(old), role: 'user', status: 'active' }
+  backend.documents.set(records(old), person)
+  await backend.identity.createUser({ uid: old, email: address(old), password: PASSWORD })
+  for (const uid of [lan, old]) {
+    const change = (by: typeof clerk, data: Data) => () => by.change(records(uid), data)
+    const reset = () => clerk.calls('resetPersonnelPassword', { personnelId: uid, newPassword: PASSWORD })
+    const name = (by: typeof clerk) => () => by.change('categoryDepartments/hanh-chinh', { name: `Khối của ${uid}` })
+    const level = (one: number) => () => admin.change('categoryPositions/nhan-vien', { level: one })
+    const slips = {
+      promoted: change(clerk, head),
+      'a department’s name': name(admin),
+      'put back': change(clerk, place),
+      'an administrator’s slip': level(3),
+      'another name': name(clerk),
+      'put right': level(8),
+      reset,
+    }
+    expect(await done(slips), uid).toEqual(Object.keys(slips))
+    await chooses(uid)
+    const further = { userId: uid, departmentId: 'hanh-chinh', positionId: 'truong-phong' }
+    const tries = {
+      'the same before': () => clerk.set('employeePositions/1', further),
+      'made a leader': change(admin, head),
+      'taken back': () => clerk.change('employeePositions/1', { positionId: 'nhan-vien' }),
+      lowered: change(clerk, place),
+      reset,
+    }
+    expect(await done(tries), uid).toEqual(['the same before', 'made a leader', 'taken back', 'lowered'])
+  }
+})
+
 test('who begins to lead chooses a password and a recovery address that nobody else knows', async () => {
   const lan = await clerk.hires('lan')
   await chooses(lan)

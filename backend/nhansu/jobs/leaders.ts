@@ -16,24 +16,27 @@ import { daily, gathered, onWrite } from '#backend/jobs/index'
 const EVER_LED = 'everLed'
 interface EverLed {
   rights: string[]
-  /** What an administrator gave last: if he takes it back before anybody else changes something, or the night, it was a slip. */
-  given?: string[]
+  /**
+   * Not yet for good, each with whether an administrator gave it. What he takes back himself was a slip, and so was what a
+   * colleague gave and anybody takes back.
+   */
+  recent?: Record<string, boolean>
 }
 const memoryOf = ({ documents }: Pick<Backend, 'documents'>, uid: string): Required<EverLed> => ({
-  given: [],
+  recent: {},
   rights: [],
   ...documents.get<EverLed>(`${EVER_LED}/${uid}`),
 })
 /** What has ever set somebody above his colleagues. */
 export function everLed(backend: Pick<Backend, 'documents'>, uid: string): Rights {
-  const { rights, given } = memoryOf(backend, uid)
-  return new Set([...rights, ...given])
+  const { rights, recent } = memoryOf(backend, uid)
+  return new Set([...rights, ...Object.keys(recent).filter((right) => recent[right])])
 }
 
 const remember = ({ documents }: Backend, uid: string, led: EverLed) => documents.set(`${EVER_LED}/${uid}`, led)
 
-const leadsBeside = ({ store }: Backend, uid: string, known: Rights) =>
-  rightsAbove(rightsAtWork(readerOf(store), uid), known)
+const leadsBeside = ({ store }: Backend, uid: string, known: readonly string[]) =>
+  rightsAbove(rightsAtWork(readerOf(store), uid), new Set(known))
 
 const isColleague = ({ store }: Backend, uid: string | undefined) => !!uid && !rightsIn(store, uid).has(ALL)
 /**
@@ -43,24 +46,22 @@ const isColleague = ({ store }: Backend, uid: string | undefined) => !!uid && !r
 const awaitsOwnPassword = (backend: Backend, uid: string) =>
   isColleague(backend, backend.identity.getUser(uid)?.passwordBy)
 
-/** Others have changed something since: it is no slip any more. */
-function keepGiven(backend: Backend, uid: string) {
-  if (memoryOf(backend, uid).given.length) remember(backend, uid, { rights: [...everLed(backend, uid)] })
-}
-
 export function rememberLeader(backend: Backend, uid: string) {
   if (awaitsOwnPassword(backend, uid)) return
-  keepGiven(backend, uid)
-  const led = everLed(backend, uid)
-  const more = leadsBeside(backend, uid, led)
-  if (more.length) remember(backend, uid, { rights: [...led, ...more] })
+  const led = [...everLed(backend, uid)]
+  const rights = [...led, ...leadsBeside(backend, uid, led)]
+  if (rights.length > memoryOf(backend, uid).rights.length) remember(backend, uid, { rights })
 }
 
-function rememberGiven(backend: Backend, uid: string) {
-  const { rights, given: before } = memoryOf(backend, uid)
-  const now = leadsBeside(backend, uid, new Set(rights))
-  const given = awaitsOwnPassword(backend, uid) ? now.filter((right) => before.includes(right)) : now
-  if (given.length || before.length) remember(backend, uid, { rights, given })
+/** `appoints`: what he has now is from an administrator, also where a colleague had given him the same before. */
+function noteChange(backend: Backend, uid: string, byAdministrator: boolean, appoints = false) {
+  const { rights, recent } = memoryOf(backend, uid)
+  const now = leadsBeside(backend, uid, rights)
+  const ended = Object.keys(recent).filter((right) => !now.includes(right))
+  if (!now.length && !ended.length) return
+  const taken = byAdministrator ? [] : ended.filter((right) => recent[right])
+  const left = Object.fromEntries(now.map((right) => [right, appoints || (recent[right] ?? byAdministrator)]))
+  remember(backend, uid, { rights: [...rights, ...taken], recent: left })
 }
 
 const ofEach = (work: (backend: Backend, uid: string) => void) =>
@@ -71,20 +72,18 @@ const ofEach = (work: (backend: Backend, uid: string) => void) =>
     }
   })
 const rememberLeaders = ofEach(rememberLeader)
-const rememberAllGiven = ofEach(rememberGiven)
-const keepAllGiven = ofEach(keepGiven)
+const noteAdministrators = ofEach((backend, uid) => noteChange(backend, uid, true))
+const noteAppointments = ofEach((backend, uid) => noteChange(backend, uid, true, true))
+const noteColleagues = ofEach((backend, uid) => noteChange(backend, uid, false))
 
 const everybody = ({ documents }: Backend) => documents.list(PERSONNEL).map(({ id }) => id)
 
 /** Also those who led before anybody was remembered, and whom a new day has made a leader. */
-daily('leaders', '00:15', async (backend) => {
-  await keepAllGiven(backend, everybody(backend))
-  await rememberLeaders(backend, everybody(backend))
-})
+daily('leaders', '00:15', (backend) => rememberLeaders(backend, everybody(backend)))
 
 /** Only administrators say which roles come with a position, and what they allow. */
 for (const collection of ['positionRoles', 'roleDefinitions'])
-  onWrite(collection, ({ backend }) => rememberAllGiven(backend, everybody(backend)))
+  onWrite(collection, ({ backend }) => noteAppointments(backend, everybody(backend)))
 
 const notice = {
   title: 'Bạn được giao quyền quản lý',
@@ -102,18 +101,20 @@ function beginsToLead(backend: Backend, uid: string) {
 for (const collection of givingPlaces)
   onWrite(collection, ({ backend, path, before, after, by }) => {
     const people = accountsReached(readerOf(backend.store), path, before, after)
+    // The server's functions don't say for whom they write: a new colleague's place is from whoever made his account.
+    const isByColleague = (uid: string) => (by ? isColleague(backend, by) : awaitsOwnPassword(backend, uid))
+    const byColleague = people.filter(isByColleague)
+    const byAdministrator = people.filter((uid) => !isByColleague(uid))
+    const appoints = by && (collection === PERSONNEL || collection === POSITIONS)
     const to = people.filter((uid) => beginsToLead(backend, uid))
-    const byAdministrator = !!by && !isColleague(backend, by)
     for (const userId of to) {
-      if (byAdministrator) rememberGiven(backend, userId) // before his password counts as a colleague's
       backend.identity.askForPassword(userId)
       const told = { ...notice, userId, type: 'info', createdAt: new Date(), read: false } satisfies UserNotification
       backend.documents.add(USER_NOTIFICATIONS, told)
     }
-    // A level that a colleague mistypes makes leaders of all in that position: they are remembered if it stays until the night.
-    const mayBeSlip = collection === POSITIONS && !!by
-    const remembered = byAdministrator
-      ? [rememberAllGiven(backend, people)]
-      : [keepAllGiven(backend, people), !mayBeSlip && rememberLeaders(backend, people)]
-    return Promise.all([...remembered, to.length && sendPush(backend, { to, ...notice })])
+    return Promise.all([
+      noteColleagues(backend, byColleague),
+      (appoints ? noteAppointments : noteAdministrators)(backend, byAdministrator),
+      to.length && sendPush(backend, { to, ...notice }),
+    ])
   })
