@@ -12,14 +12,14 @@ export interface Track {
   coordinates: LngLat[]
 }
 
-const GRID_DEGREES = 0.0002 // degrees, some 22 m
-const LONGEST_LINK = 150
+const GRID_DEGREES = 0.0002 // some 22 m
+const LONGEST_LINK_METRES = 150
 const BRIDGE_METRES = 120
 const BRIDGE_DEGREES = 0.001
 const MAX_ROAD_SNAP_DISTANCE = 300
-const WIDE_START = 1000
-const WIDE_END = 2000
-const TRACK_REACH = 2000
+const WIDE_START_METRES = 1000
+const WIDE_END_METRES = 2000
+const TRACK_REACH_METRES = 2000
 
 export const snapToRoadGrid = ([lng, lat]: LngLat) =>
   [lat, lng].map((value) => (Math.round(value / GRID_DEGREES) * GRID_DEGREES).toFixed(4)).join(',')
@@ -59,7 +59,7 @@ function addRouteToNetwork(network: Network, coords: LngLat[]) {
     const [from, to] = [coords[i - 1]!, coords[i]!]
     const [a, b] = [snapToRoadGrid(from), snapToRoadGrid(to)]
     const distance = a === b ? Infinity : metresApart(from, to)
-    if (distance <= LONGEST_LINK) join(network, a, b, distance)
+    if (distance <= LONGEST_LINK_METRES) join(network, a, b, distance)
   }
 }
 
@@ -158,8 +158,8 @@ function dijkstraShortestPath(network: Network, startNode: string, endNode: stri
 
 export function routeOnNetwork(network: Network, start: LngLat, end: LngLat): LearnedRoute | undefined {
   if (network.size < 2) return undefined
-  const from = findNearestRoadNode(network, start, WIDE_START)
-  const to = from && findNearestRoadNode(network, end, WIDE_END)
+  const from = findNearestRoadNode(network, start, WIDE_START_METRES)
+  const to = from && findNearestRoadNode(network, end, WIDE_END_METRES)
   const path = to && dijkstraShortestPath(network, from.node, to.node)
   if (!path || path.coordinates.length < 2) return undefined
   const coordinates = [start, ...path.coordinates, end]
@@ -174,7 +174,7 @@ export function routeOnOneTrack(start: LngLat, end: LngLat, tracks: Track[]): Le
   for (const { coordinates: coords } of tracks) {
     if (coords.length < 2) continue
     const [from, to] = [nearestPoint(coords, start), nearestPoint(coords, end)]
-    if (from.away > TRACK_REACH || to.away > TRACK_REACH || from.away + to.away >= least) continue
+    if (from.away > TRACK_REACH_METRES || to.away > TRACK_REACH_METRES || from.away + to.away >= least) continue
     least = from.away + to.away
     const part = coords.slice(Math.min(from.at, to.at), Math.max(from.at, to.at) + 1)
     if (part.length < 2) continue
