@@ -1,4 +1,4 @@
-// Latex is tested hours after it was partsInTanks, and weighings are corrected: what a tank holds of a truck follows.
+// Latex is tested hours after it was poured, and weighings are corrected: what a tank holds of a truck follows.
 import { isDeepStrictEqual } from 'node:util'
 import { readerFor } from '#backend/rules/reader'
 import { type Documents, readAll } from '#backend/eudr/trace/records'
@@ -98,7 +98,7 @@ onWrite(
 )
 
 /**
- * Latex changes the vehicle on its way, and the point corrects the hand-over when the factory has partsInTanks it long since: the
+ * Latex changes the vehicle on its way, and the point corrects the hand-over when the factory has poured it long since: the
  * tank has it from other gardens then.
  */
 const followHandovers = gathered<Handover>(({ documents }, corrected) => {
