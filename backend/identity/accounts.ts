@@ -20,6 +20,7 @@ const schema = `
     disabled integer not null, locked integer not null, claims text not null, created integer not null,
     seen integer not null, session text not null, since integer not null);
   create table if not exists makers(uid text primary key, by text not null, chosen integer not null);
+  create table if not exists guarded(uid text primary key, until integer not null);
   create table if not exists codes(code text primary key, uid text not null, kind text not null, until integer not null);
   create table if not exists secrets(name text primary key, value blob not null);`
 
@@ -56,6 +57,10 @@ const ALL_GUESSES = 100
 const ANNOUNCED = HOUR / 12
 const MOST_EXPECTED = 5000
 const LETTERS_AN_HOUR = 5
+const GUARDED_MS = 7 * 24 * HOUR
+
+/** The password of an account is as its maker gave it, its owner's own, or was so until he was asked for another one. */
+const [GIVEN, OWN, ASKED] = [0, 1, 2]
 /** A device that was not used for so long signs in again; each renewal begins anew. */
 const SESSION_MS = 60 * 24 * HOUR
 
@@ -108,18 +113,18 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
   /** Who last set the password for its owner, also after he has chosen one. */
   const makers = {
     of: db.prepare('select by, chosen from makers where uid = ?'),
-    note: db.prepare('insert or replace into makers values(?, ?, 0)'),
+    note: db.prepare(`insert or replace into makers values(?, ?, ${GIVEN})`),
     choose: db.prepare('update makers set chosen = ? where uid = ?'),
     forget: db.prepare('delete from makers where uid = ?'),
   }
   const makerOf = (uid: string) => makers.of.get(uid) as { by: string; chosen: number } | undefined
   const accountOf = (row: Row): Account => {
     const maker = makerOf(row.uid)
-    return { ...toAccount(row), passwordBy: maker?.chosen ? undefined : maker?.by }
+    return { ...toAccount(row), passwordBy: maker?.chosen === OWN ? undefined : maker?.by }
   }
   /** In one go: an account without the note would count as its owner's own. */
   const saveWithPassword = db.transaction((row: Row, by: string | undefined) => {
-    if (by === undefined) makers.choose.run(1, row.uid)
+    if (by === undefined) makers.choose.run(OWN, row.uid)
     else makers.note.run(row.uid, by)
     return save(row)
   })
@@ -153,13 +158,14 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     return saveAndTell(row, user.passwordBy)
   }
 
-  async function update(uid: string, change: AccountChange) {
+  async function update(uid: string, change: AccountChange, check?: () => void) {
     const email = change.email === undefined ? undefined : cleanEmail(change.email)
     if (change.password !== undefined) checkStrength(change.password, email ?? get(uid)?.email ?? '')
     const hash =
       change.password === undefined ? undefined : await hashPassword(change.password, { key: uid }, cheapHash)
     const row = find(uid) // read after the hash was made: others may have changed the account meanwhile
     if (!row) throw new IdentityError('USER_NOT_FOUND')
+    check?.()
     if (hash || change.lockedUntil !== undefined) wrong.forget(row.email)
     const next = {
       ...row,
@@ -302,8 +308,15 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     getByEmail,
     list: () => (db.prepare('select * from accounts order by email').all() as Row[]).map(accountOf),
     makerOf: (uid: string) => makerOf(uid)?.by,
+    forgetMaker: (uid: string) => void makers.forget.run(uid),
+    guard(this: void, uid: string, from = '') {
+      const maker = makerOf(uid)
+      if (!find(uid) || (maker?.chosen === GIVEN && maker.by === from)) return // he knows the password that he gave
+      db.prepare('insert or replace into guarded values(?, ?)').run(uid, Date.now() + GUARDED_MS)
+    },
+    isGuarded: (uid: string) => !!db.prepare('select 1 from guarded where uid = ? and until > ?').get(uid, Date.now()),
     askForPassword(this: void, uid: string) {
-      makers.choose.run(0, uid)
+      makers.choose.run(ASKED, uid)
       onPassword?.(uid)
     },
     remove: (uid: string) => {

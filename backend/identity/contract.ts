@@ -81,7 +81,8 @@ export interface Identity extends Service {
    */
   verify: (token: string | null | undefined) => Caller | null
   createUser: (user: AccountChange & { uid?: string; email: string; password: string }) => Promise<Account>
-  updateUser: (uid: string, change: AccountChange) => Promise<Account>
+  /** `check` may still refuse it: a new password takes a while. */
+  updateUser: (uid: string, change: AccountChange, check?: () => void) => Promise<Account>
   /** False when there was no such account. */
   deleteUser: (uid: string) => boolean
   getUser: (uid: string) => Account | null
@@ -91,6 +92,11 @@ export interface Identity extends Service {
   makerOf: (uid: string) => string | undefined
   /** Its owner is asked to choose another one: until then it counts as that of who made the account. */
   askForPassword: (uid: string) => void
+  /** He has chosen one as a leader, and is not asked again. */
+  forgetMaker: (uid: string) => void
+  /** For a week only administrators set its password: `from` whom it is guarded may have made it himself. */
+  guard: (uid: string, from?: string) => void
+  isGuarded: (uid: string) => boolean
   /** The account if the password is right, also when it is disabled or locked. */
   checkPassword: (email: string, password: string) => Promise<Account | null>
   /**

@@ -1,5 +1,5 @@
 // What each person may do, kept until something changes that rights follow from.
-import { Admin } from '#backend/documents/admin'
+import { Admin, type Condition } from '#backend/documents/admin'
 import type { Caller, Data } from '#backend/contract'
 import { type Store, StoreError } from '#backend/documents/contract'
 import { fromFields } from '#backend/documents/plain'
@@ -8,7 +8,14 @@ import { COL } from '#records/garden'
 import { type Personnel, PERSONNEL, roleOf } from '#records/personnel'
 import { today } from '#utils/dates'
 import { ALL, hasRight, type Rights } from '#utils/account/rights'
-import { rightsAbove, rightsFields, rightsCollections, rightGained, isSameValue } from './rights-given'
+import {
+  isSameValue,
+  rightsAbove,
+  rightsCollections,
+  rightsFields,
+  rightsMoved,
+  type WholeReader,
+} from './rights-given'
 import type { Reader } from './place-ids'
 import { rightsOf } from './rights-of'
 
@@ -22,7 +29,7 @@ interface Book {
 const books = new WeakMap<Store, Book>()
 
 /** Who knows whose password: see `Account.passwordBy`. */
-type Passwords = Pick<Identity, 'getUser'>
+type Passwords = Pick<Identity, 'getUser' | 'guard'>
 const passwords = new WeakMap<Store, Passwords>()
 /** At the start, so that what follows a write finds the rights as it left them. */
 export function watchRights(store: Store, identity: Passwords) {
@@ -33,7 +40,7 @@ export function watchRights(store: Store, identity: Passwords) {
 export const forgetRights = (store: Store) => books.get(store)?.rights.clear()
 
 /** The documents as they stand; what many people's rights follow from is read once. */
-export function readerOf(store: Store): Reader {
+export function readerOf(store: Store): WholeReader {
   const documents = new Admin(store)
   const { read } = bookOf(store)
   const once = <Found>(collection: string, key: string, look: () => Found): Found => {
@@ -49,23 +56,31 @@ export function readerOf(store: Store): Reader {
       throw error
     }
   }
+  const list = (collection: string, where: Condition[] = []) =>
+    once(collection, JSON.stringify([collection, where]), () =>
+      documents.list(collection, { where }).map(({ id, data }) => ({ ...data, id })),
+    )
   return {
     get: (path) => once(path.slice(0, path.indexOf('/')), path, () => documentAt(path)),
-    find: (collection, ...where) =>
-      once(collection, JSON.stringify([collection, where]), () =>
-        documents.list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id })),
-      ),
+    find: (collection, ...where) => list(collection, [where]),
+    all: (collection) => list(collection),
   }
 }
 
 /**
  * The first right that these documents would bring about and that this person may not give; '' for none. Server
  * functions, which write past the judge, ask for themselves. Null as a document: a deletion.
+ *
+ * Whoever sets colleagues' passwords could make a leader one of them for a minute: his is the administrators' from here on.
  */
-export const gainedBy = (store: Store, uid: string, writes: Record<string, object | null>) =>
-  rightGained(readerOf(store), new Map(Object.entries(writes)) as Map<string, Data | null>, uid, () =>
-    rightsIn(store, uid),
-  )
+export function gainedBy(store: Store, uid: string, writes: Record<string, object | null>): string {
+  const mine = rightsIn(store, uid)
+  if (mine.has(ALL)) return ''
+  const written = new Map(Object.entries(writes)) as Map<string, Data | null>
+  const { gained, lowered } = rightsMoved(readerOf(store), written, uid, mine)
+  for (const one of lowered) passwords.get(store)?.guard(one, uid)
+  return gained
+}
 
 /** Of these the other fields change every day. */
 const fields: Record<string, readonly string[]> = { [PERSONNEL]: rightsFields, [COL.workers]: ['idphongban'] }

@@ -292,96 +292,73 @@ test('the only personnel officer appoints the leaders whose accounts she made; t
   expect(await resets(mai)()).toBe(true)
 })
 
-test('nobody takes a manager’s account by making him and his position ordinary in one commit', async () => {
-  const reset = (by = clerk) =>
-    by.calls('resetPersonnelPassword', { personnelId: 'quandoc', newPassword: 'a password that she knows' })
-  const lower = () =>
-    clerk.changes({
-      'categoryPositions/quan-doc': { name: 'Nhân viên xưởng', level: 9 },
-      [records('quandoc')]: { ...place, department: 'hanh-chinh', assignments: [] },
-    })
-  backend.documents.delete('everLed/quandoc') // he led before anybody was remembered
-  await backend.runJob('leaders')
-  expect(await done({ lower, reset, 'an administrator': () => reset(admin) })).toEqual(['lower', 'an administrator'])
-})
+const resetBy = (by: typeof clerk, personnelId: string) => () =>
+  by.calls('resetPersonnelPassword', { personnelId, newPassword: PASSWORD })
 
-test('a position whose level was mistyped, and put right, makes nobody a leader for good', async () => {
-  for (const uid of ['thu', 'tam']) {
-    const person = { email: address(uid), role: 'user', status: 'active' }
-    backend.documents.set(records(uid), { ...place, department: 'hanh-chinh', ...person })
-    await backend.identity.createUser({ uid, email: address(uid), password: PASSWORD })
-  }
-  const level = (by: typeof clerk, one: number) => () => by.change('categoryPositions/nhan-vien', { level: one })
-  const reset = (personnelId: string) => () =>
-    clerk.calls('resetPersonnelPassword', { personnelId, newPassword: PASSWORD })
-  const slip = { mistyped: level(clerk, 3), meanwhile: reset('thu'), right: level(clerk, 8), reset: reset('thu') }
-  expect(await done(slip)).toEqual(['mistyped', 'right', 'reset'])
-  // An administrator puts his own slip right, too.
-  const own = { mistyped: level(admin, 3), meanwhile: reset('tam'), right: level(admin, 8), reset: reset('tam') }
-  expect(await done(own)).toEqual(['mistyped', 'right', 'reset'])
-})
-
-test('nobody takes the account of a leader whom an administrator has made today', async () => {
-  const promotions: Record<string, () => Promise<boolean>> = {
-    'by his record': () => admin.change(records(uid), head),
-    'by the level of his position': () => admin.change('categoryPositions/nhan-vien', { level: 3 }),
-    'by what comes with his position': () =>
-      admin.set('positionRoles/1', { positionId: 'nhan-vien', appId: 'diemdanh', roles: ['admin'] }),
-  }
-  let uid = ''
-  for (const [way, promote] of Object.entries(promotions)) {
-    uid = await clerk.hires(`lan-${Object.keys(promotions).indexOf(way)}`, { position: 'nhan-vien' })
+test('a leader’s password is the administrators’ to set, also after a colleague has made him an ordinary one', async () => {
+  const newcomer = async (user: string) => {
+    const uid = await clerk.hires(user, place)
     await chooses(uid)
-    const reset = () => clerk.calls('resetPersonnelPassword', { personnelId: uid, newPassword: PASSWORD })
-    const tries = {
-      promote,
-      lower: () =>
-        clerk.changes({
-          'categoryPositions/nhan-vien': { level: 8 },
-          [records(uid)]: { position: 'chuyen-vien', positionId: 'chuyen-vien', assignments: [] },
-        }),
-      reset,
-      'another change by the administrator': () => admin.change('categoryPositions/nhan-vien', { level: 7 }),
-      'reset again': reset,
-      'the next day': () => backend.runJob('leaders').then(() => true),
-      'reset then': reset,
-    }
-    expect(await done(tries), way).toEqual(['promote', 'lower', 'another change by the administrator', 'the next day'])
+    return uid
   }
+  const [named, levelled, favoured] = [await newcomer('lan'), await newcomer('minh'), await newcomer('hoa')]
+  const level = (one: number) => () => admin.change('categoryPositions/nhan-vien', { level: one })
+  const other = { position: 'chuyen-vien', positionId: 'chuyen-vien', assignments: [] }
+  const leaders: Record<string, [promote: () => Promise<boolean>, lower: Record<string, Data>]> = {
+    quandoc: [
+      () => Promise.resolve(true),
+      {
+        'categoryPositions/quan-doc': { name: 'Nhân viên xưởng', level: 9 },
+        [records('quandoc')]: { ...place, department: 'hanh-chinh', assignments: [] },
+      },
+    ],
+    [named]: [() => admin.change(records(named), head), { [records(named)]: place }],
+    [levelled]: [level(3), { 'categoryPositions/nhan-vien': { level: 8 }, [records(levelled)]: other }],
+    [favoured]: [
+      () => admin.set('positionRoles/1', { positionId: 'nhan-vien', appId: 'diemdanh', roles: ['admin'] }),
+      { [records(favoured)]: other },
+    ],
+  }
+  for (const [uid, [promote, lower]] of Object.entries(leaders)) {
+    expect(await promote(), uid).toBe(true)
+    await chooses(uid)
+    // At once: no job has to come between.
+    const tries = { before: resetBy(clerk, uid), lower: () => clerk.changes(lower), after: resetBy(clerk, uid) }
+    expect(await done(tries), uid).toEqual(['lower'])
+  }
+  const later = Date.now() + 8 * 86_400_000
+  vi.spyOn(Date, 'now').mockReturnValue(later)
+  expect(await done({ 'a week later': resetBy(clerk, favoured) })).toEqual(['a week later'])
+  vi.mocked(Date.now).mockRestore()
 })
 
-test('a clerk’s slip stays one while others work, and hides no leader whom an administrator makes afterwards', async () => {
-  const [lan, old] = [await clerk.hires('lan', place), 'cu']
-  await chooses(lan)
-  const person = { ...place, department: 'hanh-chinh', email: address(old), role: 'user', status: 'active' }
-  backend.documents.set(records(old), person)
-  await backend.identity.createUser({ uid: old, email: address(old), password: PASSWORD })
-  for (const uid of [lan, old]) {
-    const change = (by: typeof clerk, data: Data) => () => by.change(records(uid), data)
-    const reset = () => clerk.calls('resetPersonnelPassword', { personnelId: uid, newPassword: PASSWORD })
-    const name = (by: typeof clerk) => () => by.change('categoryDepartments/hanh-chinh', { name: `Khối của ${uid}` })
-    const level = (one: number) => () => admin.change('categoryPositions/nhan-vien', { level: one })
-    const slips = {
-      promoted: change(clerk, head),
-      'a department’s name': name(admin),
-      'put back': change(clerk, place),
-      'an administrator’s slip': level(3),
-      'another name': name(clerk),
-      'put right': level(8),
-      reset,
-    }
-    expect(await done(slips), uid).toEqual(Object.keys(slips))
-    await chooses(uid)
-    const further = { userId: uid, departmentId: 'hanh-chinh', positionId: 'truong-phong' }
-    const tries = {
-      'the same before': () => clerk.set('employeePositions/1', further),
-      'made a leader': change(admin, head),
-      'taken back': () => clerk.change('employeePositions/1', { positionId: 'nhan-vien' }),
-      lowered: change(clerk, place),
-      reset,
-    }
-    expect(await done(tries), uid).toEqual(['the same before', 'made a leader', 'taken back', 'lowered'])
+test('a colleague of her own making takes no head’s account, nor does one without a name become a director', async () => {
+  const puppet = await clerk.hires('bu-nhin', { position: 'nhan-vien' })
+  for (const step of [{ role: 'vpp' }, { department: 'chat-luong' }, head])
+    expect(await clerk.change(records(puppet), step)).toBe(true)
+  await chooses(puppet)
+  expect(await done({ equal: resetBy(as(puppet), 'nv0017') })).toEqual([])
+  const nameless = {
+    ...place,
+    role: 'user',
+    status: 'active',
+    department: 'hanh-chinh',
+    positionId: 'moi',
+    position: 'moi',
   }
+  backend.documents.set(records('khong-ten'), nameless)
+  backend.documents.set('categoryPositions/moi', { name: 'Nhân viên mới', level: 7 })
+  expect(await clerk.change('categoryPositions/moi', { level: 1 })).toBe(false)
+})
+
+test('whoever was in a wrong position before he had a password of his own gets a new one from her', async () => {
+  const mai = await clerk.hires('mai')
+  const tries = {
+    mistaken: () => clerk.change(records(mai), head),
+    right: () => clerk.change(records(mai), place),
+    reset: resetBy(clerk, mai),
+  }
+  expect(await done(tries)).toEqual(Object.keys(tries))
 })
 
 test('who begins to lead chooses a password and a recovery address that nobody else knows', async () => {

@@ -10,8 +10,7 @@ import { EMPLOYEE_POSITIONS, isEmployed, type Personnel, PERSONNEL, positionOf }
 import { APPROVAL_SETTINGS } from '#records/quality-reports'
 import { USER_ROLES } from '#records/rights'
 import { FACTORY_MANAGERS, FACTORY_SETTINGS } from '#records/shift-schedules'
-import { ALL, hasRight, rightKind, type Rights } from '#utils/account/rights'
-import { fullNames } from './names'
+import { hasRight, rightKind, type Rights } from '#utils/account/rights'
 import type { Reader } from './place-ids'
 import { isId, rightsAtWork } from './rights-of'
 import { folderOf } from './commit-view'
@@ -65,10 +64,15 @@ export const rightsFields =
   )
 export const isSameValue = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b)
 
+/** Sees also those without a name. */
+export interface WholeReader extends Reader {
+  all: (collection: string) => Data[]
+}
+
 const idOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 
 /** The documents as these writes leave them; null: deleted. */
-function readerAfter(before: Reader, written: ReadonlyMap<string, Data | null>): Reader {
+function readerAfter(before: WholeReader, written: ReadonlyMap<string, Data | null>): WholeReader {
   const places = new Map<string, Data[]>()
   for (const [path, data] of written) {
     const here = places.get(folderOf(path)) ?? []
@@ -77,6 +81,10 @@ function readerAfter(before: Reader, written: ReadonlyMap<string, Data | null>):
   }
   return {
     get: (path) => (written.has(path) ? written.get(path)! : before.get(path)),
+    all: (collection) => [
+      ...before.all(collection).filter(({ id }) => !written.has(`${collection}/${String(id)}`)),
+      ...(places.get(collection) ?? []),
+    ],
     find(collection, field, operator, value) {
       const found = before.find(collection, field, operator, value)
       const here = places.get(collection)
@@ -123,7 +131,7 @@ export const rightsCollections = new Set<string>([
   'hoiAICauHinh',
 ])
 
-function reachedBy({ get, find }: Reader, path: string, before: Data | null, after: Data | null): unknown[] {
+function reachedBy({ get, find, all }: WholeReader, path: string, before: Data | null, after: Data | null): unknown[] {
   const folder = folderOf(path)
   if (folder === PERSONNEL) {
     if (rightsFields.every((field) => isSameValue(before?.[field], after?.[field]))) return []
@@ -140,33 +148,37 @@ function reachedBy({ get, find }: Reader, path: string, before: Data | null, aft
       ? []
       : ['employeeCode', 'code'].flatMap((field) => find(PERSONNEL, field, '==', idOf(path)).map(({ id }) => id))
   if (!sources.includes(folder) && !sources.includes(path)) return []
-  return ['email', ...fullNames].flatMap((field) => find(PERSONNEL, field, '>', '').map(({ id }) => id))
+  return all(PERSONNEL).map(({ id }) => id)
 }
 
 /** Whose rights a write may change, by their accounts. */
 export const accountsReached = (...write: Parameters<typeof reachedBy>) =>
   [...new Set(reachedBy(...write))].filter(isId)
 
-/** The first right that these writes bring about and that the writer may not give; none: ''. `mine`: what he held before. */
-export function rightGained(
-  before: Reader,
+/**
+ * What these writes do to people's rights, for a writer who held `mine` and is no administrator: the first right that they bring
+ * about and that he may not give (none: ''), and who leads others no longer.
+ */
+export function rightsMoved(
+  before: WholeReader,
   written: ReadonlyMap<string, Data | null>,
   writer: string,
-  mine: () => Rights,
-): string {
-  if (mine().has(ALL)) return ''
+  mine: Rights,
+): { gained: string; lowered: string[] } {
   const after = readerAfter(before, written)
   const people = new Set([...written].flatMap(([path, data]) => accountsReached(after, path, before.get(path), data)))
-  const may = (right: string) => mayGive(mine(), right)
+  const may = (right: string) => mayGive(mine, right)
+  const lowered: string[] = []
   for (const uid of people) {
     const [old, next] = [rightsAtWork(before, uid), rightsAtWork(after, uid)]
     const records = [before, after].map((reader) => reader.get(`${PERSONNEL}/${uid}`))
     const right =
       // To himself nobody gives what he may give to others.
-      firstGained(old, next, uid === writer ? (one) => hasRight(mine(), one) : may) ||
+      firstGained(old, next, uid === writer ? (one) => hasRight(mine, one) : may) ||
       firstLowered(old, next, may) ||
       movesDirector(old, records, may)
-    if (right) return `${right} of ${uid}`
+    if (right) return { gained: `${right} of ${uid}`, lowered: [] }
+    if (rightsAbove(old, next).length) lowered.push(uid)
   }
-  return ''
+  return { gained: '', lowered }
 }

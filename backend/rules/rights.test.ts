@@ -31,7 +31,6 @@ const ofServer = new Set([
   'accountRecovery',
   'backendJobs',
   'eofficeLetters',
-  'everLed',
   'eudrContainers/*/departures',
   'eudrContainers/*/plots',
   'qualityToldResults',

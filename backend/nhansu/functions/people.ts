@@ -4,7 +4,6 @@ import { isAdmin } from '#backend/rules/people'
 import { readerOf, rightsIn } from '#backend/rules/kept-rights'
 import { rightsAbove, mayGive } from '#backend/rules/rights-given'
 import { rightsAtWork } from '#backend/rules/rights-of'
-import { everLed } from '#backend/nhansu/jobs/leaders'
 import { findIn, peopleKeeper } from '#backend/nhansu/rules/unit-people'
 import type { Backend } from '#backend/services'
 import { mayBecome, mayKeep } from '#legacy/personnel/rights'
@@ -36,9 +35,9 @@ function checkedPassword(value: unknown) {
 }
 
 /** A new password also ends a pause after wrong ones, and every session of the account. */
-async function setPassword({ identity }: Backend, by: string, uid: string, password: string) {
+async function setPassword({ identity }: Backend, by: string, uid: string, password: string, check?: () => void) {
   if (!identity.getUser(uid)) throw new FunctionError('NOT_FOUND', 'Người này chưa có tài khoản đăng nhập.')
-  await identity.updateUser(uid, { password, lockedUntil: 0, passwordBy: by === uid ? undefined : by })
+  await identity.updateUser(uid, { password, lockedUntil: 0, passwordBy: by === uid ? undefined : by }, check)
   return { success: true }
 }
 
@@ -81,29 +80,34 @@ function keeping(call: Call) {
 const rightsAs = ({ backend: { store } }: Call, id: string, person: Personnel) =>
   rightsAtWork(readerOf(store), id, person)
 
-callable('resetPersonnelPassword', writersOnly, async (call) => {
-  const id = sentText(call.data.personnelId, 200)
+function checkReset(call: Call, id: string) {
   const person = id && !id.includes('/') ? call.backend.documents.get<Personnel>(`${PERSONNEL}/${id}`) : null
   if (!person) throw new FunctionError('NOT_FOUND', 'Không tìm thấy nhân sự')
   const { me, teams, levelOf } = keeping(call)
   if (!mayKeep(me, teams, { ...person, id }, levelOf)) refuse()
-  const mine = rightsIn(call.backend.store, call.caller.uid)
-  const theirs = new Set([...rightsAs(call, id, person), ...everLed(call.backend, id)])
-  // Who sets a password can sign in with it.
-  if (rightsAbove(theirs, mine).length)
+  const { identity } = call.backend
+  const { email = '', claims = {} } = identity.getUser(id) ?? {}
+  checkNoDriver(call, email, 'đặt lại mật khẩu') // some drive beside their work
+  if (isAdmin(askerOf(call))) return
+  // Who sets a password can sign in with it. Also one who leads just as they do: he may be a colleague of his own making.
+  if (identity.isGuarded(id) || rightsAbove(rightsAs(call, id, person), new Set()).length)
     throw new FunctionError(
       'PERMISSION_DENIED',
-      'Người này giữ chức vụ quản lý (hoặc đã từng giữ), hoặc có những quyền mà bạn không có. Hãy nhờ quản trị viên đặt lại mật khẩu.',
+      'Người này giữ chức vụ quản lý (hoặc vừa thôi giữ). Hãy nhờ quản trị viên đặt lại mật khẩu.',
     )
-  const { email = '', claims = {} } = call.backend.identity.getUser(id) ?? {}
-  checkNoDriver(call, email, 'đặt lại mật khẩu') // some drive beside their work
   // Whoever keeps people may enter one under the id of any account.
-  if (Object.keys(claims).length && !isAdmin(askerOf(call)))
+  if (Object.keys(claims).length)
     throw new FunctionError(
       'PERMISSION_DENIED',
       'Tài khoản này là của đối tác hoặc trạm cân: nhờ quản trị viên đặt lại mật khẩu.',
     )
-  return setPassword(call.backend, call.caller.uid, id, checkedPassword(call.data.newPassword))
+}
+
+callable('resetPersonnelPassword', writersOnly, (call) => {
+  const id = sentText(call.data.personnelId, 200)
+  const check = () => checkReset(call, id)
+  check()
+  return setPassword(call.backend, call.caller.uid, id, checkedPassword(call.data.newPassword), check)
 })
 
 const ROLES = ['admin', 'vpp', 'user']

@@ -112,7 +112,8 @@ export function rightKind(right: string): Required<Pick<Kind, 'leads'>> & Kind {
   let name = right.replace(/^!/, '').replace(/:.*/, ':*')
   while (!Object.hasOwn(kinds, name) && /[.:]/.test(name)) name = name.replace(/[.:][^.:]*$/, '')
   const kind = kinds[name] ?? chosen
-  return { leads: /approve|admin|manage/i.test(right), ...kind }
+  const isWhole = kind === ofRoles && right === name // of an application
+  return { leads: isWhole || /approve|admin|manage/i.test(right), ...kind }
 }
 
 export type May = (right: Right) => boolean
