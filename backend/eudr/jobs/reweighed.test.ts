@@ -86,6 +86,47 @@ test('a truck that was typed in is poured once, keeps its gardens, and is the we
   expect(['t', 'u'].map((id) => tank(id).allocations![0]!.excessKg)).toEqual([undefined, 900])
 })
 
+test('a truck that came after midnight keeps the gardens of the evening, whatever is corrected of it', async () => {
+  const [evening, night] = ['2026-03-05', '2026-03-06']
+  const weighed = (ngay: string, lot: string) => ({ ngay, idphongban: 'V', idvc_phancao: `${lot}_01`, nuoc: 5 })
+  const { documents, settled } = await withBackend({
+    'cansanluong_doi/V': { idphongban: 'V', ten_doi: 'Đội sản xuất Veloa' },
+    'cansanluong_weighings/1': weighed(evening, 'VA1'),
+    'cansanluong_weighings/2': weighed(night, 'VA2'),
+  })
+  const slip = { date: night, factory: 'A1', vehicleNo: '61C-123.45', materialType: 'latex', netWeight: 8000 }
+  documents.set('factoryReceipts/s', { ...slip, plantation: 'Đội Veloa' })
+  const allocations = [{ deliveryId: 's', soXe: slip.vehicleNo, ngay: night, allocatedKg: 8000 }]
+  await setDoc(doc(db, 'eudrBlending/t'), { date: evening, factory: 'A1', tankNo: 1, status: 'filling', allocations })
+  const gardens = async () => {
+    await settled()
+    return documents.get<BlendingTank>('eudrBlending/t')!.plotCodes
+  }
+  expect(await gardens()).toEqual(['VA1'])
+  documents.update('factoryReceipts/s', { vehicleNo: '61C-123.46' })
+  expect(await gardens()).toEqual(['VA1'])
+  const ticket = { importDate: night, source: 'WEX', wexDvcs: 'A01', soCt: '7', soXe: '61C-123.46', donVi: 'Veloa' }
+  documents.set('harvestData/h', { ...ticket, muNuoc: 8000 })
+  expect(await gardens()).toEqual(['VA1'])
+  expect(documents.get<BlendingTank>('eudrBlending/t')!.allocations![0]!.deliveryId).toBe('h')
+})
+
+test('a slip under the number of a cancelled ticket leaves the tanks that hold its truck as they are', async () => {
+  const day = '2026-03-05'
+  const held = { deliveryId: 'a', soXe: '1-10A', ngay: day, allocatedKg: 7000, plotCodes: ['VA1'] }
+  const { documents, settled } = await withBackend({
+    'harvestData/a': { importDate: day, source: 'WEX', wexDvcs: 'A03', soXe: '1-10A', muNuoc: 7000 },
+    'eudrBlending/t': { date: day, factory: 'A3', allocations: [held], totalWeight: 7000, plotCodes: ['VA1'] },
+  })
+  documents.delete('harvestData/a')
+  await settled()
+  const before = documents.get('eudrBlending/t')
+  documents.set('factoryReceipts/a', { date: day, factory: 'A1', vehicleNo: '99X-1', netWeight: 7000 })
+  documents.update('factoryReceipts/a', { netWeight: 1, vehicleNo: '99X-2' })
+  await settled()
+  expect(documents.get('eudrBlending/t')).toEqual(before)
+})
+
 test('whoever holds a truck that was typed in is found by its id alone, and has its weight, gardens and ticket', async () => {
   const day = '2026-03-05'
   const at = { ngay: day, soXe: '1-10A', tripNo: 1, plotCodes: ['VA1'] }

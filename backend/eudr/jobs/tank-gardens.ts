@@ -8,7 +8,7 @@ import { type Documents, readOne } from '#backend/eudr/trace/records'
 import { teamsOf, trucksOfDay } from '#backend/eudr/trace/trucks'
 import { isCompartment, union } from '#eudr/blending/core/tanks'
 import { EudrCompliance } from '#eudr/compliance'
-import { mayBeOfEvening } from '#eudr/trucks/core/truck-days'
+import type { Truck } from '#eudr/trucks/core/truck-days'
 import { weighRecord } from '#eudr/trucks/core/typed-slips'
 import { type Allocation, BLENDING, type BlendingTank, type Fill, type VehicleRef } from '#records/blending'
 import { WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
@@ -47,6 +47,12 @@ function gardenFinder(documents: Documents) {
     if (!days.has(day)) days.set(day, trucksOfDay(documents, day, teams))
     return days.get(day)!
   }
+  /** What was poured before the day of its weighing was tapped before it, too. A hand-over says the day by itself. */
+  function broughtBy(truck: Truck, weighed: string, poured: string) {
+    const ofEvening = poured < weighed && truck._noCanSL ? trucksAt(poured).gardensOf(truck) : []
+    return ofEvening.length ? ofEvening : trucksAt(weighed).gardensOf(truck)
+  }
+
   function gardensOf(truck: Ref, day: string): string[] {
     const { deliveryId = '' } = truck
     // What the page says of a truck that was weighed, its day or that somebody typed it in, may be wrong.
@@ -55,23 +61,24 @@ function gardenFinder(documents: Documents) {
     const at = (weighed?.importDate || truck.ngay || day).slice(0, 10)
     const trucks = trucksAt(at)
     const known = trucks.rows.find(({ id }) => id === deliveryId)
-    if (known) return (day < at && mayBeOfEvening(known) ? trucksAt(day) : trucks).gardensOf(known)
+    if (known) return broughtBy(known, at, day)
     // Older tanks name the hand-over itself.
     const handover = isDocumentId(deliveryId) ? documents.get<Handover>(`${HANDOVERS}/${deliveryId}`) : null
     const team = teams.named(truck.doi || truck.donVi || '', at).code
     return trucks.gardensOf({ _doiCode: team, _points: handover?.idbophan ? [handover.idbophan] : [] })
   }
-  function truckNow(id: string, day: string) {
+  function truckNow(id: string, day: string, poured: string) {
     const truck = trucksAt(day).rows.find((one) => one.id === id)
     if (!truck) return undefined
     const { soXe, donVi: doi, ngay, _tripNo: tripNo = 1 } = truck
-    return { soXe, doi, ngay, tripNo, gardens: trucksAt(day).gardensOf(truck) }
+    return { soXe, doi, ngay, tripNo, gardens: broughtBy(truck, day, poured) }
   }
   return { gardensOf, certificateOf, truckNow }
 }
 
 /** How the weighbridge and the reception points call a truck now, and where its latex comes from. */
-export const truckNow = (documents: Documents, id: string, day: string) => finderFor(documents).truckNow(id, day)
+export const truckNow = (documents: Documents, id: string, day: string, poured: string) =>
+  finderFor(documents).truckNow(id, day, poured)
 export const certifiedAs = (documents: Documents, plotCodes: readonly string[]) =>
   EudrCompliance.deriveCoc(plotCodes.map(finderFor(documents).certificateOf))
 

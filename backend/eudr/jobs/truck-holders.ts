@@ -126,20 +126,25 @@ export function tellHolders(documents: Documents, was: WeighedTruck, is: Weighed
   const isNamedAnew = anew || !isDeepStrictEqual(nameOf(was), nameOf(is))
   if (!isNamedAnew && !isReweighed({ was, is })) return
   const days = [was.importDate, is.importDate].filter(isDay).sort()
-  const news = () => ({ was, is, truck: isNamedAnew ? truckNow(documents, is.id, is.importDate) : undefined })
+  const news = (poured: string) => ({
+    was,
+    is,
+    truck: isNamedAnew ? truckNow(documents, is.id, is.importDate, poured) : undefined,
+  })
   for (const { id, path, data: tank } of tanksHolding(documents, was.id, days[0]!)) {
     const { deletedAt, materialType } = tank
     // What has left keeps what it said, and learns the ticket.
     const hasLeft = deletedAt || tankSettled({ id, materialType }, readerFor(documents).earlier)
     if (hasLeft && was.id === is.id) continue
-    const told = hasLeft ? { was, is: { ...was, id: is.id } } : news()
+    const told = hasLeft ? { was, is: { ...was, id: is.id } } : news(tank.date)
     const change = (isCompartment(tank) ? compartmentNow : tankNow)(documents, tank, told)
     if (!isDeepStrictEqual({ ...tank, ...change }, tank)) documents.update(path, change)
   }
-  for (const path of centrifugeDays(days).map((day) => `${WORKBOOK_DAYS}/A2_${day}`)) {
+  for (const day of centrifugeDays(days)) {
+    const path = `${WORKBOOK_DAYS}/A2_${day}`
     const rows = Object.entries(documents.get<WorkbookDay>(path)?.xe ?? {})
     const change = rows.flatMap(([key, row]) => {
-      const now = row.wex?.id === was.id ? rowNow(row, news()) : row
+      const now = row.wex?.id === was.id ? rowNow(row, news(day)) : row
       return isDeepStrictEqual(now, row) ? [] : [[joinPath(['xe', key]), now]]
     })
     if (change.length) documents.update(path, Object.fromEntries(change) as object)
