@@ -18,6 +18,8 @@ const shipped = {
   shortName: 'Dorvan',
   /** Who declares goods for the European Union, until the settings of traceability name another. */
   operatorName: 'Công ty TNHH PT Cao su Dorvan Belrath',
+  /** Of new lots, unless map or form says another: 'PEFC', 'CS', or ''. It ends up in declarations. */
+  gardenCertificate: 'PEFC',
   /** A sign-in account is the user name at this domain. */
   mailDomain: 'dorvan.example',
   /** Hosts below it, and below the hosting service's own domains, are the production system. */
@@ -65,6 +67,7 @@ type Own =
   | 'brandName'
   | 'shortName'
   | 'operatorName'
+  | 'gardenCertificate'
   | 'mailDomain'
   | 'supportPhone'
   | 'supportEmail'

@@ -21,6 +21,7 @@ import { guardEdit } from '#sanluong/rights'
 import { type Lot, LOT_FIELDS } from '#records/lots'
 import { changedFields as changesOf } from '#utils/together/merged-members'
 import { readNumber } from '#utils/numbers'
+import { settings } from '#utils/settings'
 import { pointLabel } from '#utils/map/reception-points'
 import { byText, compareText, isDocumentId, plainCode } from '#utils/text'
 import { livePanelCount, hasWeighings, lotDocument, reloadLots, changeStamp, storeLot } from './lot-store'
@@ -106,7 +107,8 @@ const knownValues = (key: Key) =>
 function body(open: boolean, known: Map<Key, string[]>) {
   const { lot, team, point, code, touched } = form
   const points = TOS.filter((one) => one.idphongban === team).sort(byText(({ ten_to }) => ten_to))
-  const certificate = lot?.chung_chi || 'PEFC'
+  const certificate = lot?.chung_chi || settings.gardenCertificate
+  const certificates = [...new Set([settings.gardenCertificate, 'PEFC', 'CS', certificate])]
   return html`<div class="row g-3">
       ${column(
         'f_doi',
@@ -165,7 +167,7 @@ function body(open: boolean, known: Map<Key, string[]>) {
         'f_chungchi',
         'Chứng chỉ',
         html`<select class="form-select" id="f_chungchi" .value=${unlessTyped(certificate)}>
-          ${choices([...new Set(['PEFC', 'CS', certificate])])}
+          ${choices(certificates.map((value) => ({ value, label: value || '—' })))}
         </select>`,
       )}
       <div class="col-12 col-md-6">${labelled(area)}</div>
@@ -315,7 +317,7 @@ async function saveLo(dialog: Dialog) {
     idphongban: team,
     idbophan: point,
     ten_lo: name,
-    chung_chi: typed('f_chungchi') || 'PEFC',
+    chung_chi: typed('f_chungchi'),
   }
   for (const one of plain) {
     const input = document.getElementById(one.id) as HTMLInputElement

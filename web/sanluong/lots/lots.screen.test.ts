@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { LOT_CONDITIONS } from '#records/lot-conditions'
 import { SanluongCondition } from '#sanluong/conditions/conditions'
@@ -9,6 +9,7 @@ import { ALLDOIS, DOIS, LOS, refill, TOS, unreadCatalogs } from '#sanluong/page'
 import type { Plot } from '#records/plots'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { publish } from '#utils/modules'
+import { settings } from '#utils/settings'
 import { addSheet, newWorkbook, workbookBytes } from '#utils/papers/excel'
 import { openLoForm } from './lot-form'
 import { SanluongLoImport } from './lot-import'
@@ -154,6 +155,28 @@ test('the code of a new lot follows team, name and year until somebody types it'
   press('Lưu')
   await expect.poll(() => dialogs().length).toBe(0)
   expect(backend.documents.get('cansanluong_lo/VA3')).toMatchObject({ chung_chi: 'PEFC', idbophan: '', dienTich: null })
+})
+
+test('a company without certified gardens enters and keeps lots without a certificate', async () => {
+  const backend = await withBackend({
+    ...lots,
+    'cansanluong_lo/VA2': { ...lots['cansanluong_lo/VA2'], chung_chi: 'PEFC' },
+  })
+  await loadLo()
+  const { gardenCertificate } = settings
+  settings.gardenCertificate = ''
+  onTestFinished(() => void (settings.gardenCertificate = gardenCertificate))
+  const certificate = () => (document.getElementById('f_chungchi') as HTMLSelectElement).value
+  void openLoForm('VA1.12020')
+  expect(certificate()).toBe('')
+  press('Hủy')
+  await expect.poll(() => dialogs().length).toBe(0)
+  void openLoForm('VA2')
+  await expect.poll(certificate).toBe('PEFC')
+  type('f_chungchi', '')
+  press('Lưu')
+  await expect.poll(() => dialogs().length).toBe(0)
+  expect(backend.documents.get('cansanluong_lo/VA2')).toMatchObject({ chung_chi: '' })
 })
 
 test('a lot is deleted only when nothing refers to it', async () => {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Lot } from '#records/lots'
 import type { Plot } from '#records/plots'
+import { settings } from '#utils/settings'
 import { lotsFromMap, syncOrphans, syncWrites } from './lot-sync'
 
 const geometry = { type: 'Polygon' as const, coordinates: [] }
@@ -69,4 +70,15 @@ test('a lot that the map still has under its former code is no new one, and not 
   expect(after([renamed], [plot('VA-6')])).toMatchObject({ VA6: { ghiChu: 'ven suối', maCu: ['VA7'] } })
   const both = after([renamed], [plot('VA-6'), plot('VA-7')])
   expect([both.VA6!.ghiChu, both.VA7!.ghiChu]).toEqual([undefined, 'ven suối'])
+})
+
+test('new lots have the certificate that the company states, or none', () => {
+  const { gardenCertificate } = settings
+  const certificateFor = (stated: string) => {
+    settings.gardenCertificate = stated
+    return (syncWrites(lotsFromMap([], [plot('VA-1')]), [], [], stamp)[0]!.data as Lot).chung_chi
+  }
+  const found = ['', 'CS'].map(certificateFor)
+  settings.gardenCertificate = gardenCertificate
+  expect(found).toEqual([undefined, 'CS'])
 })

@@ -3,6 +3,7 @@ import type { Lot } from '#records/lots'
 import type { Plot } from '#records/plots'
 import type { WithId } from '#sanluong/page'
 import { round } from '#utils/numbers'
+import { settings } from '#utils/settings'
 import { byText } from '#utils/text'
 import { SLArea } from './lot-area'
 import { lotKeyOf, lotId, withFormerCodes } from '#sanluong/core/lot-key'
@@ -97,7 +98,7 @@ export function syncWrites(
   const writes = entries.map((entry): SyncWrite => {
     const id = lotId(entry.ma)
     const old = known.get(entry.ma)
-    const certificate = old?.chung_chi || entry.chung_chi || (old ? undefined : 'PEFC')
+    const certificate = old?.chung_chi || entry.chung_chi || (old ? undefined : settings.gardenCertificate)
     const data = {
       idvc_danhmuc_lo: entry.ma,
       ten_lo: entry.ten_lo,
