@@ -1,9 +1,10 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, expect, test, vi } from 'vitest'
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import { rebuildYield } from '#backend/sanluong/jobs/yield'
 import { lotYield } from '#backend/sanluong/jobs/yield-reckoning'
+import { BEGINNING, knowCompany } from '#backend/outside/stand-ins'
 import { WEX_TICKETS } from '#backend/outside/wex'
 import { makeSeason, seasonDocuments } from '#backend/sanluong/seed/season'
 import { startBackend } from '#backend/server'
@@ -317,6 +318,17 @@ test('an import makes the days equal to the weighbridge, once and again, and lea
   const { days } = await harvestSummary(2026, 10, true)
   expect(days).toEqual(harvestDays(stored().map(({ data }) => data)))
   expect(Object.keys((await harvestSummary(2026, 9)).days)).toEqual(['2026-09-28', '2026-09-29', '2026-09-30'])
+})
+
+test('an import says that no weighbridge is connected', async () => {
+  const backend = await withBackend({ [BEGINNING]: { own: true } })
+  knowCompany(backend)
+  onTestFinished(() => {
+    backend.documents.delete(BEGINNING)
+    knowCompany(backend)
+  })
+  const { message } = await importHarvest({ dvcs: 'ALL', ngay1: from, ngay2: to })
+  expect(message).toBe('Trạm cân Wex chưa được nối với máy chủ này.')
 })
 
 test('a truck that turned round to the factories of the other area stays one truck when these import theirs', async () => {

@@ -1,5 +1,6 @@
 // Harvest and yield: figures of any period, the yearly tables built anew, and the import from the weighbridge system.
 import { setImmediate as breathe } from 'node:timers/promises'
+import { NotConnected } from '#backend/outside/stand-ins'
 import { corrected, importHarvest } from '#backend/sanluong/jobs/harvest'
 import { rebuildYield } from '#backend/sanluong/jobs/yield'
 import { harvestByDay, lotYield, returnedLatex } from '#backend/sanluong/jobs/yield-reckoning'
@@ -103,6 +104,7 @@ callable('syncWexHarvestData', importersOnly, async (call) => {
       daysKept: left,
     }
   } catch (error) {
+    if (error instanceof NotConnected) return { success: false, message: error.message }
     console.error('[wex]', error)
     const since = next > range.from ? `Đã đồng bộ đến ${showDay(addDays(next, -1))}. Từ đó không` : 'Không'
     return { success: false, message: `${since} lấy được dữ liệu từ WEX, số liệu đang có được giữ nguyên.` }
