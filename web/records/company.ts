@@ -38,7 +38,7 @@ export const company = {
     JV: { name: 'Jalvo', area: 'A01' },
   },
 } as const satisfies {
-  areas: Record<Factory['area'], string>
+  areas: { A01: string; A02?: string }
   factories: Record<string, Factory>
   teams: Record<string, { name: string; area: Factory['area'] }>
 }

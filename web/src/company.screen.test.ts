@@ -1,9 +1,11 @@
 // A company with teams and factories of its own: nothing falls back on names that it does not have.
+import { render } from 'lit-html'
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { reportedFactory } from '#chatluong/statistics/statistics-period'
 import { EudrFactories } from '#eudr/factories'
 import type { BlendingTank } from '#records/blending'
+import { company } from '#records/company'
 import { teamCodeOfUnit, DOI } from '#sanluong/tracking/core/series'
 import { tankAllocations } from '#sanluong/transport/core/transport-rules'
 import { workspaces } from '#sanxuat/core/stages'
@@ -38,4 +40,13 @@ test('two teams and two factories of its own are what its pages and its server w
   expect(workspaces).toMatchObject({ SN: [{ lineGroup: 'muNuoc' }], BT: [{ lineGroup: 'muTap' }] })
   const tank = { factory: 'SN', date: '2026-10-02', allocations: [{ soXe: '1A', ngay: '2026-10-02', allocatedKg: 9 }] }
   expect(tankAllocations('2026-10', [tank as BlendingTank]).a1).toHaveLength(1)
+})
+
+test('a company with one reception area is offered no other', async () => {
+  delete (company.areas as { A02?: string }).A02
+  publish({ currentUser: { id: 'tester', role: 'admin' } })
+  const { acceptanceTools } = await import('#sanluong/yield/yield-acceptance')
+  render(acceptanceTools(), document.body)
+  const offered = [...document.querySelectorAll('#ylDvcs option')].map(({ textContent }) => textContent!.trim())
+  expect(offered).toEqual(['Tất cả khu vực', 'Khu Suối Ngọc (A01)'])
 })

@@ -31,8 +31,7 @@ import { loadYield, yieldTab, ylDefaultDates } from './yield-state'
 const outline = 'btn btn-outline-secondary btn-sm'
 const AREAS = [
   { value: 'ALL', label: 'Tất cả khu vực' },
-  { value: 'A01', label: `Khu ${areas.A01} (A01)` },
-  { value: 'A02', label: `Khu ${areas.A02} (A02)` },
+  ...Object.entries(areas).map(([value, name]) => ({ value, label: `Khu ${name} (${value})` })),
 ]
 let area = 'ALL'
 
