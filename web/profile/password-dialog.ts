@@ -38,8 +38,14 @@ async function change({ auth, db, getCurrentUser }: ProfileHost, current: string
     .catch((error: unknown) => console.warn('[profile]', error))
 }
 
-/** True when the password was changed, once the dialog is closed. `why`: said above the fields. */
+let asked: Promise<boolean> | undefined
+
+/**
+ * True when the password was changed, once the dialog is closed. `why`: said above the fields. At the first sign-in the page
+ * asks, too, perhaps while the person is already typing: both get the same answer.
+ */
 export function openPassword(host: ProfileHost, why = '') {
+  if (asked && document.getElementById('uprofilePwdModal')) return asked
   let message = ''
   let changed = false
   const field = (id: string, label: string, autocomplete: 'current-password' | 'new-password', hint = '') =>
@@ -81,5 +87,5 @@ export function openPassword(host: ProfileHost, why = '') {
       },
     },
   }
-  return new Promise<boolean>((answer) => openDialog({ ...settings, closed: () => answer(changed) }))
+  return (asked = new Promise((answer) => openDialog({ ...settings, closed: () => answer(changed) })))
 }

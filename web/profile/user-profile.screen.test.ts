@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import type { Me } from './person'
+import { openPassword } from './password-dialog'
+import type { Me, ProfileHost } from './person'
 import { UserProfile } from './user-profile'
 
 afterEach(() => void UserProfile.init())
@@ -35,6 +36,18 @@ test.each<[Me, boolean]>([
   await isOpen()
   trigger.click()
   await vi.waitFor(() => expect(items()).toEqual([]))
+})
+
+test('whoever is choosing a new password is not asked for one beside it', async () => {
+  const host = { getCurrentUser: () => null } as unknown as ProfileHost
+  const dialogs = () => [...document.querySelectorAll('[role=dialog]')]
+  const pressed = openPassword(host)
+  document.getElementById('uprofileCurPwd')!.dispatchEvent(new Event('input', { bubbles: true }))
+  const byItself = openPassword(host, 'Hãy chọn mật khẩu của riêng bạn')
+  expect(dialogs()).toHaveLength(1)
+  ;[...dialogs()[0]!.querySelectorAll('button')].find(({ textContent }) => textContent?.trim() === 'Hủy')!.click()
+  expect(await Promise.all([pressed, byItself])).toEqual([false, false])
+  expect(dialogs()).toHaveLength(0)
 })
 
 test('among the trees nobody signs out unaware that he cannot sign in again there', async () => {
