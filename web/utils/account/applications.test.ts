@@ -32,7 +32,8 @@ test('the menu follows the departments, the roles and the kind of person', () =>
   })
 })
 
-test('every application page has its place in the menu', () => {
+test('every application page has its place in the menu, and what is offered has a page', () => {
   const pages = readdirSync('web').flatMap((file) => /^(app-.+)\.html$/.exec(file)?.[1] ?? [])
   expect(pages.filter((page) => !applications.some((one) => one.page === page))).toEqual([])
+  expect(applications.filter(({ page, unfinished }) => !unfinished && !pages.includes(page))).toEqual([])
 })

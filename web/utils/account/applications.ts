@@ -14,7 +14,7 @@ export interface Application {
    * `everybody`: always; `departments`: only those named; `granted`: also who has a role in it; `admins`: nobody else.
    */
   for?: 'everybody' | 'departments' | 'granted' | 'admins'
-  /** The page can be opened by its address, but the menu leaves it out: it does not do its work yet, or no longer belongs there. */
+  /** The menu leaves it out: it does not do its work yet, or no longer belongs there. A page can still be opened by its address. */
   unfinished?: true
   /** Processing partners work here, too. */
   partners?: true
@@ -26,7 +26,7 @@ export const applications: Application[] = [
   { page: 'app-sanluong', id: 'sanluong', icon: '🌳', name: 'Sản lượng vườn', about: 'Vườn cây, nhân sự' },
   { page: 'app-danduong', id: 'danduong', icon: '🧭', name: 'Dẫn đường', about: 'Tìm đường đến lô' },
   { page: 'app-giamsatmu', id: 'giamsatmu', icon: '📝', name: 'Giám sát mủ', about: 'Chấm kỹ thuật' },
-  { page: 'app-thoitiet', id: 'thoitiet', icon: '🌧️', name: 'Thời tiết', about: 'Mưa và cạo mủ' },
+  { page: 'app-thoitiet', id: 'thoitiet', icon: '🌧️', name: 'Thời tiết', about: 'Mưa và cạo mủ', unfinished: true },
   { page: 'app-sanxuat', id: 'sanxuat', icon: '🏭', name: 'Nhà máy', about: 'Chế biến, kho' },
   { page: 'app-chatluong', id: 'chatluong', icon: '🧪', name: 'Kiểm nghiệm', about: 'Lấy mẫu, kết quả' },
   { page: 'app-eudr', id: 'eudr', icon: '🌍', name: 'Truy xuất', about: 'Nguồn gốc, lô hàng', partners: true },
