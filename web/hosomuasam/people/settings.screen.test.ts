@@ -68,6 +68,7 @@ test('settings: an administrator writes what he changed; a department keeps only
   publish({ currentUser: { id: 'u', uid: 'u', role: 'user', department: 'kh' } })
   await moCauHinh()
   expect(document.querySelector('.modal-footer')!.textContent!.trim()).toBe('Đóng')
+  expect(document.querySelector('.modal')!.textContent, 'two departments are too few').toContain('phòng đã có Mã')
   await type('select[data-tp=pb][data-tp-f=phong]', 'hc')
   await vi.waitFor(() => expect(field('[data-tp=pb][data-tp-f=ten]').value).toBe('Lê An'))
   expect(document.querySelector('[data-tp-luu]')).toBeNull()

@@ -7,6 +7,7 @@ import { withProgress } from '#components/page/progress'
 import { type SaveForm, saveForm } from '#components/forms/save-form'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
+import { SIGNING_DEPARTMENTS } from '#hosomuasam/constants'
 import { dayFirst, docNgay } from '#hosomuasam/core/dates'
 import { loadTemplateSettings, templateSettings } from '#hosomuasam/documents/template-settings'
 import { showDialog } from '#hosomuasam/messages'
@@ -67,6 +68,11 @@ const body = () =>
       định lưu <b>theo từng phòng</b> — người thuộc phòng nào sửa được mặc định của phòng
       đó.${me.isAdmin ? nothing : html` Các mục kế hoạch năm, công ty bên dưới <b>chỉ quản trị (CNTT) sửa được</b>.`}
     </p>
+    ${
+      page.departments.length > SIGNING_DEPARTMENTS.length // and the main one
+        ? nothing
+        : html`<p>Chỉ chọn được phòng đã có <b>Mã</b>: nhập mã của phòng ở ứng dụng Nhân sự.</p>`
+    }
     ${veThanhPhan(true)} ${drawLater(company)} ${me.isAdmin ? drawLater(templateSettings) : nothing}`
 
 export async function moCauHinh() {
