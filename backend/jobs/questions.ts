@@ -35,8 +35,9 @@ const asked = {
   [FARMING_PLANS]: ['loKey'],
   [FERTILISER_PLANS]: ['loKey'],
 }
-/** By corrections of shift plans and hand-overs, and by decisions on orders. */
+/** By corrections of shift plans, hand-overs and weighings, and by decisions on orders. */
 const followed = {
+  [FACTORY_RECEIPTS]: ['ticket'],
   [LINE_RECORDS]: ['shiftStartDate'],
   [BLENDING]: ['lastInputDate'],
   [HANDOVERS]: ['ngay'],

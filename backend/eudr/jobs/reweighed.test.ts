@@ -78,8 +78,16 @@ test('a truck that was typed in is poured once, keeps its gardens, and is the we
   documents.update('harvestData/h', { muNuoc: 7400 })
   await settled()
   expect(tank('t').totalWeight).toBe(7400)
-  const [tickets, slips] = ['harvestData', 'factoryReceipts'].map((name) => readAll<{ id: string }>(documents, name))
-  expect(trucksOf(receiptsOf(day, tickets!, slips!, () => true)).map(({ id }) => id)).toEqual(['h', 'b'])
+  const trucksOn = (date: string) => {
+    const on = (name: string, field: string) =>
+      readAll<{ id: string }>(documents, name, { where: [[field, '==', date]] })
+    const receipts = receiptsOf(date, on('harvestData', 'importDate'), on('factoryReceipts', 'date'), () => true)
+    return trucksOf(receipts).map(({ id }) => id)
+  }
+  expect(trucksOn(day)).toEqual(['h', 'b'])
+  documents.update('harvestData/h', { importDate: '2026-03-04' })
+  await settled()
+  expect([trucksOn('2026-03-04'), trucksOn(day)]).toEqual([['h'], ['b']])
   documents.delete('factoryReceipts/s') // as the page advises
   documents.delete('factoryReceipts/b')
   await settled()

@@ -1,7 +1,8 @@
 // Trucks that were weighed without the weighbridge's system: what holds them follows their slips, and the system's own record
 // of the load once it has come.
 import { type Documents, readAll, readOne } from '#backend/eudr/trace/records'
-import { gathered, onWrite } from '#backend/jobs/index'
+import { correct } from '#backend/jobs/correct'
+import { gathered, onChange, onWrite } from '#backend/jobs/index'
 import { SMALL_PURCHASES } from '#eudr/trucks/core/truck-days'
 import { asWeighed, ticketsOf } from '#eudr/trucks/core/typed-slips'
 import { FACTORY_RECEIPTS } from '#records/factory-receipts'
@@ -38,6 +39,10 @@ const passOnDays = gathered(({ documents }, days) => {
   for (const day of days) if (isDay(day)) passOn(documents, day)
 })
 onWrite(HARVEST, ({ backend, after }) => after && passOnDays(backend, [after.importDate]))
+/** A slip goes with its ticket to another day: left alone it would be a second truck. */
+onChange(HARVEST, ['importDate'], ({ backend: { documents }, id, after }) =>
+  correct(documents, FACTORY_RECEIPTS, { ticket: id }, { date: after.importDate }),
+)
 
 onWrite(FACTORY_RECEIPTS, ({ backend, path, id, before, after }) => {
   const { documents } = backend
