@@ -94,6 +94,24 @@ test('a truck that was typed in is poured once, keeps its gardens, and is the we
   expect(['t', 'u'].map((id) => tank(id).allocations![0]!.excessKg)).toEqual([undefined, 900])
 })
 
+test('a truck that was typed in twice is its ticket to a tank once the slips are deleted, whichever it held', async () => {
+  const day = '2026-03-05'
+  const slip = { date: day, factory: 'A1', vehicleNo: '61C-123.45', materialType: 'latex', netWeight: 4444 }
+  const { documents, settled } = await withBackend({
+    'factoryReceipts/s': slip,
+    'factoryReceipts/t': slip,
+    'eudrBlending/tank': { date: day, factory: 'A1', allocations: [{ deliveryId: 't', allocatedKg: 4444, ngay: day }] },
+  })
+  documents.set('harvestData/h', { importDate: day, source: 'WEX', wexDvcs: 'A01', soXe: '61C-123.45', muNuoc: 4444 })
+  await settled()
+  for (const id of ['s', 't']) {
+    documents.delete(`factoryReceipts/${id}`)
+    await settled()
+  }
+  const [held] = documents.get<BlendingTank>('eudrBlending/tank')!.allocations!
+  expect([held!.deliveryId, held!.excessKg]).toEqual(['h', undefined])
+})
+
 test('a truck that came after midnight keeps the gardens of the evening, whatever is corrected of it', async () => {
   const [evening, night] = ['2026-03-05', '2026-03-06']
   const weighed = (ngay: string, lot: string) => ({ ngay, idphongban: 'V', idvc_phancao: `${lot}_01`, nuoc: 5 })

@@ -48,7 +48,8 @@ onWrite(FACTORY_RECEIPTS, ({ backend, path, id, before, after }) => {
   const { documents } = backend
   if (before && !isTaken(documents, id))
     followTruck(documents, asWeighed({ ...before, id }), after && asWeighed({ ...after, id }))
-  if (!after) return
+  // Of two slips for one truck the other has the ticket now.
+  if (!after) return passOnDays(backend, [before?.date])
   const teams = readAll<Unit>(documents, COL.doi).filter(isProductionTeam)
   const found = teamOfUnit(after.plantation, teams, after.date)
   const names = [found?.ten_doi, ...(found?.tenCu ?? [])]
