@@ -33,6 +33,8 @@ test('a tank follows the weighing and the DRC of its trucks, until its rubber ha
   expect(tank('whole')).toEqual([9500, 2750, 28.9])
   expect(tank('shared')).toEqual([3000, 900, 30])
   expect(tank('left')).toEqual([8000, undefined, undefined])
+  const excess = (id: string) => documents.get<BlendingTank>(`eudrBlending/${id}`)!.allocations![0]!.excessKg
+  expect([excess('left'), excess('shared')], 'only who can correct it is asked').toEqual([undefined, 11_000])
   // Less rubber in the tank would be less of a loss on its way into bales.
   await updateDoc(doc(db, 'eudrBlending/shared'), { inputDryKg: 700, drc: 23.3 })
   await settled()

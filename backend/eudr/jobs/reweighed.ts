@@ -43,9 +43,11 @@ function markExcess(documents: Documents, truck: string, onlyMarked = false) {
     ...books.map((day) => kgFedTo(day, truck)),
   ]
   const excess = Math.round(taken.reduce((sum, kg) => sum + kg, 0) - muNuoc)
-  for (const { path, allocations: before } of holding) {
+  for (const { id, path, allocations: before } of holding) {
+    // What has left keeps its weight: nobody can put it right there.
+    const asked = tankSettled({ id }, readerFor(documents).earlier) ? 0 : Math.max(0, excess)
     const allocations = before.map(({ excessKg, ...one }) => {
-      const marked = one.deliveryId === truck ? Math.max(0, excess) : excessKg
+      const marked = one.deliveryId === truck ? asked : excessKg
       return marked ? { ...one, excessKg: marked } : one
     })
     if (!isDeepStrictEqual(allocations, before)) documents.update(path, { allocations })
