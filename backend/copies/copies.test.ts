@@ -34,7 +34,7 @@ import { openStore } from '#backend/documents/store'
 import { BEGINNING } from '#backend/outside/stand-ins'
 import { startBackend } from '#backend/server'
 import { changeLogPath, EVERYTHING, versionsPath } from '#records/catalogs'
-import { LOT_COUNTERS } from '#records/finished-lots'
+import { FINISHED_LOTS, LOT_COUNTERS } from '#records/finished-lots'
 import { PERSONNEL } from '#records/personnel'
 import { COMPLAINTS } from '#records/laboratory-registers'
 import { LOST_NUMBERS } from '#records/lost-numbers'
@@ -93,6 +93,7 @@ test('a copy made while people work is put back, and every device sees that stat
     { delete: `${DEFINITIONS}/deleted` },
     { set: `${DEFINITIONS}/added`, data: { name: 'mistake' } },
     { update: `${LOT_COUNTERS}/A1`, data: { next: 8 } },
+    { set: `${FINISHED_LOTS}/new`, data: { batchNM: '7', materialSource: 'cty', notes: 'Kho trong' } },
     { update: `${MINUTES_NUMBERS}/GS`, data: { so: 4 } },
     { set: `${COMPLAINTS}/new`, data: { so: 'KHN-2026-009', noiDung: 'Mủ 2026 có màu lạ, cần xem lại cả lô đã giao' } },
   ])
@@ -124,6 +125,8 @@ test('a copy made while people work is put back, and every device sees that stat
   expect(backend.documents.get(`${MINUTES_NUMBERS}/GS`)).toEqual({ so: 4 })
   expect(backend.documents.get(`${LOT_COUNTERS}/A1`)).toMatchObject({ held: [{ from: 5, to: 7 }] })
   expect(backend.documents.get(`${LOST_NUMBERS}/${COMPLAINTS}`)).toEqual({ rows: [{ id: 'new', so: 'KHN-2026-009' }] })
+  const lot = { id: 'new', batchNM: '7', materialSource: 'cty' }
+  expect(backend.documents.get(`${LOST_NUMBERS}/${FINISHED_LOTS}`)).toEqual({ rows: [lot] })
   // Lists that devices keep as a whole.
   expect(backend.documents.list(changeLogPath('cansanluong_lo')).map((one) => one.data.id)).toEqual([EVERYTHING])
   expect(backend.documents.get(versionsPath)).toHaveProperty('cansanluong_lo')

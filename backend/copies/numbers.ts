@@ -35,12 +35,14 @@ const MOST_ROWS = 2000
 const MAX_LENGTH = 500_000
 const LONGEST_NUMBER = 40
 
+/** A series may be called by a plain word: lots are numbered by their source, "cty". */
+const CODE = /\d|^[\w-]+$/
 /** Numbers, codes and days: by them a page reckons the next number. */
 function rowOf(id: string, text: string): LostRow {
   const data = fromFields(decodeFields(JSON.parse(text) as Record<string, unknown>))
   const own = Object.entries(data).filter(
     ([, value]) =>
-      typeof value === 'number' || (typeof value === 'string' && value.length <= LONGEST_NUMBER && /\d/.test(value)),
+      typeof value === 'number' || (typeof value === 'string' && value.length <= LONGEST_NUMBER && CODE.test(value)),
   )
   return { ...(Object.fromEntries(own) as Record<string, string | number>), id }
 }

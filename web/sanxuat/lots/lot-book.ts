@@ -20,6 +20,7 @@ import {
 } from '#utils/db'
 import { thisYear } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { lostRows } from '#utils/documents/lost-numbers'
 import { modules } from '#utils/modules'
 import { QCache } from '#sanxuat/qcache'
 import { byText } from '#utils/text'
@@ -122,10 +123,13 @@ export const suffixOf = (source: string | undefined) => sourceOf(source)?.suffix
 
 // ---- numbers
 
+const lost = lostRows<FinishedLot>(FINISHED_LOTS)
+
 /** The number that a new lot would take, as the book shows it. */
 export function nextLotNumber(product?: string, materialSource?: string, year = thisYear()): string {
   const series = { factory: modules.currentFactory ?? '', year, product, materialSource }
-  return String(firstFree(takenBeside(lots, series), highestNumber(lots, series) + 1))
+  const given = [...lots, ...lost]
+  return String(firstFree(takenBeside(given, series), highestNumber(given, series) + 1))
 }
 
 /** More lots than anybody leaves out: a digit too many would lead all lots after it along. */

@@ -26,6 +26,9 @@ import { takenBy } from './core/top-up'
 import { isSought } from './finished-lot-tab'
 import { TabFinishedLots as book } from './lot-book-module'
 
+const lost = vi.hoisted((): object[] => [])
+vi.mock('#utils/documents/lost-numbers', () => ({ lostRows: () => lost }))
+
 const before = {
   currentFactory: modules.currentFactory,
   currentUser: modules.currentUser,
@@ -425,6 +428,12 @@ test('a lot made by hand is numbered once; a change of it leaves what others wro
   const proposed = ['2025-12-31', '2026-03-02'].map((flPackDate) => (fill({ flPackDate }), field('flBatchNM').value))
   expect(proposed).toEqual(['1', '56']) // each year has its own
   book.closeLotModal()
+  lost.push({ ...data, batchNM: '56' }) // as an older copy of the data leaves it: the number stands on bales
+  await book.openLotModal()
+  fill({ flPackDate: '2026-03-02' })
+  expect(field('flBatchNM').value).toBe('57')
+  book.closeLotModal()
+  lost.length = 0
   await book.openLotModal(id)
   documents.commit([{ set: `${FINISHED_LOTS}/${id}`, data: { totalBales: 12, soBanh: 12 }, merge: true }])
   fill({ flNotes: 'Kho 2', flGrade: 'SVR 3L', flProduct: 'SVR5' })
