@@ -189,8 +189,9 @@ export async function saveTypedLot(data: TypedLot, { stored, settled, pending, a
     if (stored) both = await change(stored, lot, changes)
     else id = await create(lot, pending)
   } catch (error) {
-    if (error instanceof Refused) return refuse(error.message)
-    throw error
+    if (!(error instanceof Refused)) throw error
+    await loadFinishedLots() // opened again, the form shows what is stored
+    return refuse(error.message)
   }
   void logChange(stored ? 'update' : 'create', FINISHED_LOTS, id, stored ?? null, changes)
   // Lots that were packed have packages already; those of others are made with their labels.

@@ -441,6 +441,15 @@ test('a lot made by hand is numbered once; a change of it leaves what others wro
   const corrected = { notes: 'Kho 2', totalBales: 12, product: 'SVR5', grade: 'SVR5' }
   expect(documents.get(`${FINISHED_LOTS}/${id}`)).toMatchObject(corrected)
   await vi.waitFor(() => expect(book.getLots()[0]).toMatchObject({ notes: 'Kho 2' }))
+  documents.update(`${FINISHED_LOTS}/${id}`, { totalBales: 8, soBanh: 8 })
+  await book.openLotModal(id)
+  fill({ flSoBanh: '11' })
+  await book.saveLot()
+  expect(toasts.at(-1)).toBe('Lô vừa được máy khác sửa: nay có 8 bành. Đóng rồi mở lại để sửa tiếp.')
+  book.closeLotModal()
+  await book.openLotModal(id)
+  expect(field('flSoBanh').value).toBe('8')
+  book.closeLotModal()
 })
 
 test('bought lots stay apart from those of the book; a day after that of their samples is asked about', async () => {
