@@ -133,7 +133,7 @@ const documents = (list: OrderForm['documents']) =>
             @input=${(event: Event) => (row.url = valueOf(event))}
           />
           ${
-            safeUrl(row.url)
+            safeUrl(row.url) !== '#'
               ? html`<a
                   class="btn btn-outline-secondary"
                   href=${safeUrl(row.url)}

@@ -10,6 +10,7 @@ const form = (more: Partial<OrderForm> = {}): OrderForm => ({
   proposed: '',
   ...more,
 })
+const link = { type: 'C/O', url: 'abc' }
 const stored = { id: 'mine', orderCode: 'hd 7', buyerName: 'Rheingummi', tons: 60 }
 
 test.each<[string, Partial<OrderForm>, string]>([
@@ -17,6 +18,8 @@ test.each<[string, Partial<OrderForm>, string]>([
   ['no number', { orderCode: '  ' }, 'Chưa nhập số hợp đồng.'],
   ['the number of another contract, written otherwise', { orderCode: 'hd 7' }, 'Đã có hợp đồng số HD7 (Nordreifen).'],
   ['two that have had one number for long', { orderCode: 'HD 7', stored }, ''],
+  ['a document without a link', { documents: [link] }, '“abc” không phải là link: dán cả địa chỉ, từ https://'],
+  ['one that was stored so', { documents: [link], stored: { ...stored, documents: [link] } }, ''],
 ])('a contract: %s', (_, typed, problem) => {
   const others: Order[] = [{ id: 'other', orderCode: 'HD7', buyerName: 'Nordreifen' }]
   const mine = form(typed)

@@ -3,6 +3,7 @@ import type { ChannelKey } from '#records/channels'
 import { type Order, ORDER_FIELDS } from '#records/orders'
 import { showDay } from '#utils/dates'
 import { codeIn } from '#utils/documents/declared'
+import { safeUrl } from '#utils/html'
 import { codeKey } from '#utils/text'
 
 export interface OrderForm extends Order {
@@ -44,7 +45,14 @@ export function contractFrom(form: OrderForm, isDeclared: boolean): Partial<Orde
 }
 
 /** Why it cannot be stored; '' when it can. */
-export function problemOf({ orderCode }: Partial<Order>, { id, stored }: OrderForm, contracts: readonly Order[]) {
+export function problemOf(
+  { orderCode, documents = [] }: Partial<Order>,
+  { id, stored }: OrderForm,
+  contracts: readonly Order[],
+) {
+  const known = new Set(stored?.documents?.map(({ url }) => url))
+  const wrong = documents.find(({ url }) => safeUrl(url) === '#' && !known.has(url))
+  if (wrong) return `“${wrong.url}” không phải là link: dán cả địa chỉ, từ https://`
   if (orderCode === undefined) return ''
   if (!orderCode.trim()) return 'Chưa nhập số hợp đồng.'
   // Buyers find their goods by this number.
