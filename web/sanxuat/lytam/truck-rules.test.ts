@@ -21,6 +21,7 @@ test.each<[string, Partial<TruckRow>, TruckRow?]>([
 test.each<[string, string[], TruckRow | undefined, TruckRow[], string?]>([
   ['once', [], undefined, [{ ...row, can1: 5400 }]],
   ['twice', ['Sổ ngày này đã có xe 61H-1, cân 5.300 – 2.300 kg. Vẫn ghi thêm?'], undefined, [row]],
+  ['twice on purpose, of which one is corrected', [], { ...row, ph: 10 }, [row]],
   ['by hand, after its ticket', ['Xe 61H-1 đã nạp từ WEX trong ngày'], undefined, [{ xe: '61H-1', wex }]],
   ['of which a part is corrected', [], { ...row, wex }, [{ xe: '61H-1', wex }]],
   ['with more than it brought', ['Xe chỉ còn 5 kg. Vẫn lưu?'], { ...row, wex }, [], 'Xe chỉ còn 5 kg'],

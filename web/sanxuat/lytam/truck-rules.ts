@@ -37,7 +37,8 @@ export function typedBefore<One extends { soXe: string }>(trucks: readonly One[]
 /** What is asked before it is stored, one after the other. `others`: of its day; `more`: than its truck has left. */
 export function questionsOf(row: TruckRow, shown: Shown, others: readonly TruckRow[], more = ''): Question[] {
   const { xe, can1, can2 } = row
-  const isTwin = can1 != null && others.some((one) => one.xe === xe && one.can1 === can1 && one.can2 === can2)
+  const isSame = (one: TruckRow) => one.xe === xe && one.can1 === can1 && one.can2 === can2
+  const isTwin = can1 != null && !(shown && isSame(shown)) && others.some(isSame)
   const imported = shown ? [] : others.flatMap(({ wex }) => wex ?? [])
   const questions = [
     isTwin && {
