@@ -372,6 +372,7 @@ async function correctRow(row: DiaryRow, record: Omit<DiaryRow, 'id'>, { loCode,
     return { ...next, id }
   })
   programme.diary = programme.diary.map((one) => (one.id === row.id ? merged : one))
+  notify(`Đã lưu nhật ký bón lô ${loCode}.`, 'success')
 }
 
 /** False: the form stays open. */
