@@ -7,7 +7,7 @@ export const PARTNER_SCREENING = 'eudrTollWhisp_'
 export interface Verdict {
   /** "high": forest loss suspected after the cut-off date. */
   risk: 'high' | 'low'
-  /** Digest of the outlines that were screened (`edgeLine`): the verdict says nothing about others under the same code. */
+  /** Digest of the outlines that were screened (`shapesOf`): the verdict says nothing about others under the same code. */
   shape: string
 }
 

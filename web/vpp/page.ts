@@ -62,9 +62,9 @@ export const userPermissions: SupplyRights = {
 
 // Lists are refilled, not replaced: whoever holds one sees the new rows.
 
-/** All sessions, the latest start first: `loadSessions` of `vpp/sessions`. */
+/** All sessions, the latest start first: `loadSessions` of `vpp/sessions/sessions`. */
 export const allSessions: SupplySession[] = []
-/** The active products by name: `loadProducts` of `vpp/products`. */
+/** The active products by name: `loadProducts` of `vpp/products/products`. */
 export const allProducts: SupplyProduct[] = []
 export const cart: (OrderLine & { category?: string })[] = []
 askBeforeLeaving(() => cart.length > 0)

@@ -82,7 +82,7 @@ const operations = {
   getSupervisionStatus,
   checkAccuracyTestCompliance,
   openProfile: async (userId: string) => (await import('./people-profile')).openProfile(userId),
-  /** The live lists; who changed an entry in place keeps them on the device with `keep`. */
+  /** The live lists. */
   _state: () => ({
     profiles: profiles.rows,
     competenceReqs: requirements.rows,

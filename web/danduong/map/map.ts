@@ -137,7 +137,7 @@ function changeStyle(style: StyleSpecification) {
   setTimeout(restore, 3000)
 }
 
-/** Leaves the pictures out until somebody chooses a style again. `lyDo`: what is said about it. */
+/** Leaves the pictures out until somebody chooses a style again. `reason`: what is said about it. */
 export function useOfflineStyle(reason?: string) {
   if (page.usingOfflineStyle || !page.map) return
   page.usingOfflineStyle = true

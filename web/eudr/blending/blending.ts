@@ -1,5 +1,5 @@
 // Blending tanks and storage compartments: which trucks went into them. The same board stands on the traceability page
-// and on the factory page (`tabs/blending`).
+// and on the factory page (`blending-tab`).
 import { publish } from '#utils/modules'
 import { boardFilters } from './compartment-board'
 import { askBalances } from './compartment-balances'

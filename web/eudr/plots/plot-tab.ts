@@ -40,7 +40,7 @@ onChanged('plots', () => {
   redraw()
 })
 
-/** With a lot's or plot's code that one is shown: `goTo('vuon', code)`. */
+/** With a lot's or plot's code that one is shown: `goToTab('vuon', code)`. */
 export async function open(code?: string) {
   reading = true
   redraw()

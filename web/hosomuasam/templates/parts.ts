@@ -7,7 +7,7 @@ const motto =
   center('CỘNG HÒA XÃ HỘI CHỦ NGHĨA VIỆT NAM', { bold: true, size: 12, after: 0 }) +
   center('Độc lập - Tự do - Hạnh phúc', { bold: true, size: 13, after: 0 })
 
-/** `so`: number with its suffix; `ngay`: code of the document's day; `phong`: the main department writes it. */
+/** `so`: number with its suffix; `date`: code of the document's day; `phong`: the main department writes it. */
 export function letterhead(date: string, { so, phong, about }: { so?: string; phong?: boolean; about?: string } = {}) {
   const upper = phong ? '[[cty_dau]]' : '[[tap_doan_hoa]]'
   const lower = phong ? 'PHÒNG [[pb_hoa]]' : '[[cty_dau]]'

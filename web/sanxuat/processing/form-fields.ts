@@ -1,4 +1,4 @@
-// The fields of the forms of batches and line records, and the groups of parameters by stage. All are drawn from `state`.
+// The fields of the forms of batches and line records, and the groups of parameters by stage. All are drawn from `form-state`.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { button } from '#components/button'

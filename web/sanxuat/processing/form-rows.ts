@@ -1,12 +1,14 @@
 // Tables that a stage has in the form beside its fields: rolling times, trolleys, the oven, packages.
 //
 // To plug one in:
-//   1. Keep what is typed in the form's state (`text`, `number`, `put`, `setFieldList`, `follow` of ./state) and draw from it:
-//      it then survives every redraw. The sheet that is open is `openedSheet` below; its head stands in the same state
-//      (`lineRecordDCLine`, `lineRecordProductionDate`, `lineRecordTaodongDate` …), the ticked troughs in `tickedTroughs()`.
+//   1. Keep what is typed in ./form-state and draw from it: it then survives every redraw. Fields come from ./form-fields
+//      (`numberInput('id')`, `timeInput('id')`), `fieldText`, `fieldNumber` and `setField` read and write them, lists go through
+//      `setFieldList`, and `onFieldChange` says what follows from a change. The sheet that is open is `openedSheet` below; its
+//      head stands in the same state (`lineRecordDCLine`, `lineRecordProductionDate`, `lineRecordTaodongDate` …), the ticked
+//      troughs in `tickedTroughs()`.
 //   2. `registerRows('taohat', { view, load, collect, check })` at the end of your file; a stage takes several.
-//   3. Import the file in `line/stages.ts`.
-// In tests: `await modules.openLineRecordModal('id', 'taohat')`, type, `await modules.saveLineRecord()`.
+//   3. Import the file in `sanxuat/lines/line-stages.ts`.
+// In tests: `await modules.openLineRecordModal('id', 'taohat')`, type, `await modules.TabMES.saveLineRecord()`.
 import type { LineRecord } from '#records/line-records'
 import type { ProductionBatch } from '#records/production-batches'
 import type { StageEntry, StageParams } from '#records/production-stages'

@@ -35,7 +35,7 @@ export const fieldNumber = (id: string) => readTyped(fieldText(id), { amount: is
 /** The same as a weight that counts: nothing below zero. */
 export const fieldAmount = (id: string) => Math.max(0, fieldNumber(id) ?? 0)
 
-/** As the value is written in its field; `number` reads the same from it. */
+/** As the value is written in its field; `fieldNumber` reads the same from it. */
 function shown(id: string, value: unknown) {
   // A text comes from a field: "2.000" kg are two thousand.
   const reads = typeof value === 'string' ? () => readTyped(value, { amount: isAmount(id) }) : () => readNumber(value)

@@ -319,7 +319,7 @@ const panel = () => html`
 `
 
 export const pageTrace = {
-  /** A step has ended here. With `moc` a new one begins: what came before was the person looking at the screen. */
+  /** A step has ended here. With `milestone` a new one begins: what came before was the person looking at the screen. */
   mark(label: string, note = '', milestone = false) {
     const t = now()
     add(

@@ -22,7 +22,7 @@ function everyRight(assignments: LabAssignment[]) {
   return merged
 }
 
-/** An assignment made of several; `layOver` names them. */
+/** An assignment made of several; `_gop` has their ids. */
 export interface MergedAssignment extends LabAssignment {
   _gop?: string[]
 }

@@ -99,7 +99,7 @@ const GUARDS: Record<string, string> = {
   mangPhu: 'Màng phủ chén',
 }
 
-/** `currentLotKey`: the key of a lot by the code that it has today; minutes keep those of their days. */
+/** `keyNow`: the key of a lot by the code that it has today; minutes keep those of their days. */
 type Lines = (minutes: WorkMinutes[], keyNow: (key: string) => string) => DetailedLine[]
 const byKind: Partial<Record<WorkKind, Lines>> = {
   benh: (minutes) =>

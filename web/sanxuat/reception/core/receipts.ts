@@ -90,7 +90,7 @@ export function weightsByKind({ materialType, miscSubType, netWeight, dryWeight 
   return { tongQKho }
 }
 
-/** One day's list. `holderWorksHere` tells whether a record belongs to the factory's reception area. */
+/** One day's list. `isHere` tells whether a record belongs to the factory's reception area. */
 export function receiptsOf(
   day: string,
   harvest: readonly Stored<HarvestRecord>[],

@@ -50,7 +50,7 @@ export interface ScrapTruck {
   dry: Record<ScrapWeight, number>
 }
 
-/** The day's trucks with scrap, each ticket once; `holderWorksHere` tells whether a record belongs to the factory's reception area. */
+/** The day's trucks with scrap, each ticket once; `isHere` tells whether a record belongs to the factory's reception area. */
 export function scrapTrucks(
   records: readonly (HarvestRecord & { id: string })[],
   isHere: (record: HarvestRecord) => boolean,
