@@ -127,7 +127,7 @@ async function change(device: LabDevice, before: Draft, draft: Draft) {
   await devices.save({ ...changesOf(device, before, draft), updatedBy }, device.id, said)
 }
 
-async function save(dialog: Dialog, draft: Draft, id: string | undefined, before: Draft) {
+async function save(dialog: Dialog, draft: Draft, opened: LabDevice | undefined, before: Draft) {
   const stop = (message: string) => {
     dialog.problem = `✕ ${message}`
     showToast(message, 'error')
@@ -136,7 +136,9 @@ async function save(dialog: Dialog, draft: Draft, id: string | undefined, before
   if (!draft.code.trim() || !draft.name.trim()) return stop('Vui lòng nhập mã và tên thiết bị')
   const code = normCode(draft.code)
   const others =
-    code === normCode(before.code) ? [] : equipment.filter((one) => one.id !== id && normCode(one.code) === code)
+    code === normCode(before.code)
+      ? []
+      : equipment.filter((one) => one.id !== opened?.id && normCode(one.code) === code)
   const taken = others.find((one) => codeKey(one.code) === codeKey(draft.code))
   if (taken) return stop(`Mã ${plainCode(draft.code)} đã có thiết bị khác: ${nameOfDevice(taken)}.`)
   // "CB-1" beside "CB1" may be meant.
@@ -144,8 +146,8 @@ async function save(dialog: Dialog, draft: Draft, id: string | undefined, before
   if (twin && !(await askOnce([`Đã có thiết bị ${nameOfDevice(twin)}. Vẫn lưu thêm mã ${draft.code.trim()}?`], dialog)))
     return false
   const updatedBy = me.id || null
-  const device = id && deviceById(id)
-  if (device) await change(device, before, draft)
+  // Its id changes when it arrives at the server: the list may know it by the other one, and so does its `save`.
+  if (opened) await change(deviceById(opened.id) ?? opened, before, draft)
   else {
     const plan = enteredPlan(draft.plan)
     const record = { ...recordOf(draft), plan, ...followingPlan(plan), updatedBy, createdBy: updatedBy }
@@ -288,7 +290,7 @@ function dueAgain(draft: Draft) {
   if (draft.status === 'calibration-due' && nextCalibDate > today()) draft.status = 'active'
 }
 
-function body(draft: Draft, id: string | undefined) {
+function body(draft: Draft, id?: string) {
   const { text, number, select } = fieldsOf(draft)
   const parents = equipment
     .filter((one) => (!one.parentId && !(id && hangsBelow(equipment, one.id, id))) || one.id === draft.parentId)
@@ -351,8 +353,8 @@ export async function openEquipmentModal(id?: string) {
     id: 'equipmentModal',
     title: device ? 'Chỉnh Sửa Thiết Bị' : 'Thêm Thiết Bị Đo',
     size: 'xl',
-    body: () => body(draft, id),
-    save: { label: '💾 Lưu thiết bị', run: (dialog) => save(dialog, draft, id, before) },
+    body: () => body(draft, device?.id),
+    save: { label: '💾 Lưu thiết bị', run: (dialog) => save(dialog, draft, device, before) },
   })
   if (!device) return
   try {

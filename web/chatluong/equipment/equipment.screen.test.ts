@@ -1,8 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { LAB_EQUIPMENT } from '#records/laboratory'
+import { LAB_EQUIPMENT, labRecords } from '#records/laboratory'
 import { DEVICE_RECORD_FIELDS, type LabDevice } from '#records/laboratory-devices'
 import { drawNow, show } from '#components/screens'
+import { syncLocalToFirestore } from '#chatluong/frame/lists'
+import { keepOnDevice } from '#utils/device-store'
+import { auth } from '#utils/server/backend'
 import { loadEquipment } from './equipment'
 import { addDays, today } from '#utils/dates'
 import { moHoSoThietBi, tbChonLoai } from './equipment-dossier'
@@ -17,6 +20,20 @@ function type(id: string, text: string) {
   input.dispatchEvent(new Event('change', { bubbles: true }))
 }
 const save = () => document.querySelector('#equipmentModal form')!.dispatchEvent(new Event('submit'))
+
+test('a device that reaches the server while it is edited stays one, also with another code', async () => {
+  const backend = await withBackend()
+  keepOnDevice(labRecords(LAB_EQUIPMENT, auth.currentUser!.uid), [{ id: 'local_1', code: 'TB-1', name: 'Tủ sấy' }])
+  await loadEquipment()
+  await openEquipmentModal('local_1')
+  await syncLocalToFirestore()
+  await loadEquipment()
+  type('equip-code', 'TB-2')
+  save()
+  await vi.waitFor(() => expect(document.getElementById('equipmentModal')).toBeNull())
+  const stored = backend.documents.list<LabDevice>(LAB_EQUIPMENT).map(({ data }) => data)
+  expect(stored).toEqual([expect.objectContaining({ code: 'TB-2', name: 'Tủ sấy' })])
+})
 
 test('the form writes what was changed in it, and nothing that came in meanwhile is lost', async () => {
   const yesterday = addDays(today(), -1)
