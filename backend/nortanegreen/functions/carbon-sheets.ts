@@ -1,7 +1,7 @@
 // Sheets of the carbon footprint's dossier, from rows and columns to an Excel file that can also be printed.
 import { showDayTime } from '#utils/dates'
 import { freeSheetName, newWorkbook, workbookBytes } from '#utils/papers/excel'
-import { soDongChu } from '#utils/papers/excel-report'
+import { wrappedLines } from '#utils/papers/excel-report'
 
 export type Value = string | number | null | undefined
 /** How numbers look: whole, with four or six decimals, as a share. */
@@ -97,7 +97,7 @@ export async function workbookOf(sheets: readonly DossierSheet[], about: string)
       cell.value = nhan
       cell.style = HEAD as unknown as typeof cell.style
     })
-    page.getRow(HEADS_AT).height = height(cot.map(({ nhan, rong }) => soDongChu(nhan, rong / 1.15)))
+    page.getRow(HEADS_AT).height = height(cot.map(({ nhan, rong }) => wrappedLines(nhan, rong / 1.15)))
     dong.forEach((row, line) => {
       row.forEach(({ gia, dang }, at) => {
         const cell = page.getCell(HEADS_AT + 1 + line, at + 1)
@@ -105,7 +105,7 @@ export async function workbookOf(sheets: readonly DossierSheet[], about: string)
         cell.style = looks[typeof gia === 'number' ? dang : '']!
       })
       page.getRow(HEADS_AT + 1 + line).height = height(
-        row.map(({ gia }, at) => (typeof gia === 'string' ? soDongChu(gia.slice(0, 3000), cot[at]!.rong) : 1)),
+        row.map(({ gia }, at) => (typeof gia === 'string' ? wrappedLines(gia.slice(0, 3000), cot[at]!.rong) : 1)),
       )
     })
     if (dong.length)

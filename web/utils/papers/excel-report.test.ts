@@ -1,7 +1,7 @@
 import { strFromU8, unzipSync } from 'fflate'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { newWorkbook, readSheets, workbookBytes } from './excel'
-import { BaoCaoExcel, chiaTrang, rongKyTu, soDongChu, type ReportSheet } from './excel-report'
+import { BaoCaoExcel, pageBreaks, letterWidth, wrappedLines, type ReportSheet } from './excel-report'
 import * as files from './save-file'
 
 let saved: Record<string, Uint8Array> = {}
@@ -14,11 +14,11 @@ beforeEach(() => {
 const part = (name: string) => strFromU8(saved[`xl/${name}.xml`]!)
 
 test('characters and wrapped lines', () => {
-  expect(Array.from('ĐđấMi·', rongKyTu)).toEqual([1.35, 1, 1, 1.7, 0.6, 0.6])
-  expect(soDongChu('', 10)).toBe(1)
-  expect(soDongChu('a\nb\nc', 10)).toBe(3)
-  expect(soDongChu('aaaa aaaa aaaa', 10)).toBe(2) // room for 10.9: the third word does not fit
-  expect(soDongChu('a'.repeat(33), 10)).toBe(4)
+  expect(Array.from('ĐđấMi·', letterWidth)).toEqual([1.35, 1, 1, 1.7, 0.6, 0.6])
+  expect(wrappedLines('', 10)).toBe(1)
+  expect(wrappedLines('a\nb\nc', 10)).toBe(3)
+  expect(wrappedLines('aaaa aaaa aaaa', 10)).toBe(2) // room for 10.9: the third word does not fit
+  expect(wrappedLines('a'.repeat(33), 10)).toBe(4)
 })
 
 test('pages end before the row that no longer fits, and the signatures take the last rows along', async () => {
@@ -28,7 +28,7 @@ test('pages end before the row that no longer fits, and the signatures take the 
     const than = 5
     const het = than + rows + closing
     for (let row = 1; row <= het; row++) ws.getRow(row).height = 14
-    return chiaTrang(ws, { than, khoi: than + rows, het, tieuDe: [3, 4], ngang: wide })
+    return pageBreaks(ws, { than, khoi: than + rows, het, tieuDe: [3, 4], ngang: wide })
   }
   // A row of 14 points is drawn as 14.25; a standing page has room for 49 of them, two of which are headings later on.
   expect(await pages(44, 0)).toEqual([])

@@ -66,7 +66,7 @@ const MISSING = 'Thư viện Excel chưa nạp xong, thử lại sau vài giây.
 // ---- how wide a text is
 
 /** Width of a character in units of an average small letter, for Times New Roman at 10.5 points. */
-export function rongKyTu(ch: string): number {
+export function letterWidth(ch: string): number {
   const letter = ch.normalize('NFD').charAt(0) // đ and Đ stay whole
   if (letter === ' ') return 0.55
   if (/[.,;:'"!|()[\]/\-·]/.test(letter)) return 0.6
@@ -76,12 +76,12 @@ export function rongKyTu(ch: string): number {
   return /[iljtf]/.test(letter) ? 0.6 : 1
 }
 
-const measure = (text: string) => Array.from(text.normalize('NFC'), rongKyTu).reduce((sum, width) => sum + width, 0)
+const measure = (text: string) => Array.from(text.normalize('NFC'), letterWidth).reduce((sum, width) => sum + width, 0)
 /** What a cell of so many characters has room for, its margins taken off. */
 const room = (width: number) => Math.max(3, width * 1.15 - 0.6)
 
 /** The lines that a text takes in a cell of `rong` characters when it wraps by words. */
-export function soDongChu(text: unknown, rong: number): number {
+export function wrappedLines(text: unknown, rong: number): number {
   const usable = room(rong)
   let lines = 0
   for (const line of String(text ?? '').split('\n')) {
@@ -117,7 +117,7 @@ export interface PageParts {
 }
 
 /** The first rows of new pages on A4, one page wide. */
-export function chiaTrang(ws: Worksheet, { than, khoi, het, tieuDe, ngang }: PageParts): number[] {
+export function pageBreaks(ws: Worksheet, { than, khoi, het, tieuDe, ngang }: PageParts): number[] {
   const { left = 0.7, right = 0.7, top = 0.75, bottom = 0.75 } = ws.pageSetup.margins ?? {}
   const [width, height] = ngang ? [297, 210] : [210, 297]
   const table = (ws.columns ?? []).reduce((sum, { width = 9 }) => sum + width * POINTS_PER_WIDTH, 0) || 1
@@ -173,7 +173,12 @@ const formats: Partial<Record<ColumnKind, string>> = {
 const styles = new Map<string, Partial<Style>>()
 
 /** Cells of one kind share one style: large sheets are written much faster. */
-function oKieu(columnKind: ColumnKind, kind: RowKind, more: Style['alignment'] = {}, isDay = false): Partial<Style> {
+function cellStyle(
+  columnKind: ColumnKind,
+  kind: RowKind,
+  more: Style['alignment'] = {},
+  isDay = false,
+): Partial<Style> {
   const key = JSON.stringify([columnKind, kind, more, isDay])
   let style = styles.get(key)
   if (!style) {
@@ -202,7 +207,7 @@ interface Built extends PrintedSheet {
 }
 
 /** Adds the sheet to the workbook, with its page set-up. */
-function dung(wb: Workbook, o: ReportSheet): Built {
+function addSheet(wb: Workbook, o: ReportSheet): Built {
   const { cot, dong, tong, ghiChu = [], ngay, caoDong = 14 } = o
   // One signature alone stands at the right, under the day.
   const alone = o.ky?.length === 1 ? [''] : []
@@ -235,7 +240,7 @@ function dung(wb: Workbook, o: ReportSheet): Built {
     { size = 11, ...font }: Partial<Style['font']>,
     horizontal: 'left' | 'center' | 'right',
   ) => {
-    const lines = soDongChu(text, (total * 10.5) / size / (font.bold ? 1.08 : 1))
+    const lines = wrappedLines(text, (total * 10.5) / size / (font.bold ? 1.08 : 1))
     const row = rowOf(Math.min(409, lines * Math.ceil(size * 1.25 + 1)))
     merge(row, 1, count)
     say(row.getCell(1), text, { size, ...font }, { horizontal, wrapText: true })
@@ -290,7 +295,7 @@ function dung(wb: Workbook, o: ReportSheet): Built {
     if (nhom && before?.to === at && before.text === nhom) before.to++
     else if (nhom) groups.push({ text: nhom, from: at + 1, to: at + 1 })
   })
-  const need = (text: string, width: number) => high(soDongChu(text, width / 1.08), 15)
+  const need = (text: string, width: number) => high(wrappedLines(text, width / 1.08), 15)
   const most = (all: number[]) => Math.max(15, ...all)
   const lower = Math.max(
     o.caoTieuDe2 ?? 0,
@@ -324,7 +329,7 @@ function dung(wb: Workbook, o: ReportSheet): Built {
     cot.forEach(({ kieu = 'chu' }, at) => {
       const cell = row.getCell(at + 1)
       const value = at < to ? null : written(values[at])
-      cell.style = oKieu(at >= to ? kieu : kind === 'tong' ? 'ma' : 'chu', kind, SHRINK, value instanceof Date)
+      cell.style = cellStyle(at >= to ? kieu : kind === 'tong' ? 'ma' : 'chu', kind, SHRINK, value instanceof Date)
       cell.value = value
     })
     row.getCell(1).value = label
@@ -342,13 +347,13 @@ function dung(wb: Workbook, o: ReportSheet): Built {
       const value = written(values[at])
       cell.value = value
       if (value instanceof Date) {
-        cell.style = oKieu(kieu, 'thuong', SHRINK, true)
+        cell.style = cellStyle(kieu, 'thuong', SHRINK, true)
         return
       }
-      if (xuong) lines = Math.max(lines, soDongChu(value, widths[at]!))
+      if (xuong) lines = Math.max(lines, wrappedLines(value, widths[at]!))
       // A figure that does not fit would print as ####, a code without its end; a sentence may be cut.
       const tight = kieu !== 'chu' || measure(String(value ?? '')) < 1.4 * room(widths[at]!)
-      cell.style = oKieu(kieu, 'thuong', xuong ? WRAP : tight ? SHRINK : undefined)
+      cell.style = cellStyle(kieu, 'thuong', xuong ? WRAP : tight ? SHRINK : undefined)
     })
     row.height = high(lines, 14)
   }
@@ -382,7 +387,7 @@ function dung(wb: Workbook, o: ReportSheet): Built {
     }
     const tallest = titles.map((text, place) => {
       const [from, to] = places[place]!
-      return soDongChu(text, (upTo[to - 1]! - (upTo[from - 2] ?? 0)) / 1.14)
+      return wrappedLines(text, (upTo[to - 1]! - (upTo[from - 2] ?? 0)) / 1.14)
     })
     across(titles, { bold: true }, 16 * Math.max(...tallest))
     across(
@@ -404,7 +409,7 @@ function dung(wb: Workbook, o: ReportSheet): Built {
     horizontalCentered: true,
     printTitlesRow: heads.join(':'),
   }
-  const rowBreaks = chiaTrang(ws, { than, khoi, het: ws.rowCount, tieuDe: [heads[0] - 1, heads[1] - 1], ngang })
+  const rowBreaks = pageBreaks(ws, { than, khoi, het: ws.rowCount, tieuDe: [heads[0] - 1, heads[1] - 1], ngang })
   ;(ws as unknown as { rowBreaks: object[] }).rowBreaks = rowBreaks.map((id) => ({ id, max: 16383, man: 1 }))
   return { ws, rowBreaks, ngang }
 }
@@ -435,7 +440,7 @@ async function xuatNhieu({ tenTep, trang }: { tenTep: string; trang: readonly Re
     alert(MISSING)
     return null
   }
-  const built = trang.map((sheet) => dung(wb, sheet))
+  const built = trang.map((sheet) => addSheet(wb, sheet))
   await saveWorkbook(wb, tenTep)
   return { wb, trang: built.map(({ rowBreaks, ngang }): PrintedSheet => ({ rowBreaks, ngang })) }
 }

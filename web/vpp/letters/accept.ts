@@ -17,7 +17,16 @@ import { codeOf, takeStep } from '#vpp/orders/steps'
 import { allDepartments, allPersonnel, allProducts, myRecord } from '#vpp/page'
 import { areCountedAlike } from './core/matching'
 import { keptOf } from './core/reading'
-import { chosenSession, findDuplicates, isReady, type Letter, letters, matchAgain, tinhLai, vbTaiDonCho } from './batch'
+import {
+  chosenSession,
+  findDuplicates,
+  isReady,
+  type Letter,
+  letters,
+  matchAgain,
+  checkAgain,
+  vbTaiDonCho,
+} from './batch'
 
 /**
  * One line for each product; what the clerk dropped stays out. The quantity was signed for the unit of the order, or of the
@@ -124,7 +133,7 @@ export async function vbXacNhan(position: number) {
   try {
     await findDuplicates(letter)
     letter.state = 'read'
-    tinhLai(letter)
+    checkAgain(letter)
     if (!isReady(letter)) return showToast('Văn bản này vừa được nhận ở máy khác', 'warning')
     letter.state = 'saving'
     letter.acceptedInto = await store(letter)

@@ -277,7 +277,7 @@ const hasTwin = (letter: Letter) =>
     .some(({ hash, state }) => hash === letter.hash && state !== 'dropped' && state !== 'accepted')
 
 /** What follows from the letter as it stands, after every change to it. */
-export function tinhLai(letter: Letter) {
+export function checkAgain(letter: Letter) {
   const { reading, lines, orderId } = letter
   const order = waiting.find(({ id }) => id === orderId)
   if (reading) {
@@ -328,7 +328,7 @@ export function matchAgain() {
     if (letter.state === 'read') {
       if (letter.orderId !== 'moi' && !waiting.some(({ id }) => id === letter.orderId))
         Object.assign(letter, { orderId: '', matchedBy: '' })
-      tinhLai(letter)
+      checkAgain(letter)
     }
 }
 
@@ -342,7 +342,7 @@ function change(letter: number, line: number, values: Partial<Line>) {
   const one = at(letter, line)
   if (!one) return
   Object.assign(one, values)
-  tinhLai(letters[letter]!)
+  checkAgain(letters[letter]!)
 }
 
 export function vbDocLai(letter: number) {
@@ -363,27 +363,27 @@ export async function enterByHand(position: number) {
     problem: '',
     state: 'read',
   })
-  tinhLai(letter)
+  checkAgain(letter)
   try {
     letter.hash ||= await sha256(letter.file)
     await Promise.all([findDuplicates(letter), vbTaiDonCho()])
   } catch (error) {
     console.error('[VPP]', error)
   }
-  tinhLai(letter)
+  checkAgain(letter)
 }
 
 /** What stands on the paper, typed by the clerk. */
 export function setReading(position: number, values: Partial<Reading>) {
   const letter = letters[position]!
   Object.assign(letter.reading!, values)
-  tinhLai(letter)
+  checkAgain(letter)
 }
 
 export function addLetterLine(position: number) {
   const letter = letters[position]!
   letter.lines.push({ ...emptyLine(), isTyped: true })
-  tinhLai(letter)
+  checkAgain(letter)
 }
 
 export function vbBo(letter: number) {
@@ -420,7 +420,7 @@ export function vbDonVi(position: number, name: string) {
   const letter = letters[position]!
   letter.department = name
   if (letter.matchedBy !== 'code') matchOrder(letter, false)
-  tinhLai(letter)
+  checkAgain(letter)
 }
 
 export function vbDon(position: number, order: string) {
@@ -428,7 +428,7 @@ export function vbDon(position: number, order: string) {
   Object.assign(letter, { orderId: order, matchedBy: '' })
   if (letter.isTyped) letter.department = waiting.find(({ id }) => id === order)?.department ?? letter.department
   takeFromOrder(letter)
-  tinhLai(letter)
+  checkAgain(letter)
 }
 
 publish({ vbTaiDonCho, vbDocLai, vbBo, vbChonSP, vbGoiY, vbNgoai, vbBoDong, vbSL, vbDonVi, vbDon })

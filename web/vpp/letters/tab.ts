@@ -15,7 +15,7 @@ import { allProducts, allSessions } from '#vpp/page'
 import { loadPersonnelData } from '#vpp/people'
 import { loadProducts, productsRead } from '#vpp/products/products'
 import { loadSessions, sessionsRead } from '#vpp/sessions/sessions'
-import { intake, isReady, letters, matchAgain, themTep, tinhLai, vbTaiDonCho, waiting } from './batch'
+import { intake, isReady, letters, matchAgain, themTep, checkAgain, vbTaiDonCho, waiting } from './batch'
 import { veThe } from './card'
 
 /** Letters that are dropped before the sessions have come wait for them. */
@@ -88,7 +88,7 @@ export const view = () =>
                 choices(sessionChoices(), intake.session, '-- Chọn đợt --'),
                 (value) => {
                   intake.session = value
-                  letters.forEach(tinhLai)
+                  letters.forEach(checkAgain)
                 },
               )}
             </div>
