@@ -14,7 +14,7 @@ import type { AssistantUser } from './access'
 import { periodIn } from './period'
 import type { Plan } from './plain-questions'
 import './plain-questions'
-import { BUDGET, DAILY, PRICE } from './settings'
+import { BUDGET_A_MONTH, QUESTIONS_A_DAY, PRICE } from './settings'
 import { allTeams, type Found, type Params, tools, toolsFor } from './tools'
 
 export interface UserQuestion {
@@ -46,7 +46,7 @@ const ofDay = (uid: string): [string, '==', unknown][] => [
   ['ngay', '==', today()],
 ]
 const questionsLeft = ({ backend, uid }: Pick<AssistantUser, 'backend' | 'uid'>) =>
-  Math.max(0, DAILY - backend.documents.count(ASSISTANT_LOG, { where: ofDay(uid) }))
+  Math.max(0, QUESTIONS_A_DAY - backend.documents.count(ASSISTANT_LOG, { where: ofDay(uid) }))
 
 export function spentIn({ backend }: Pick<AssistantUser, 'backend'>, month = thisMonth()) {
   const log = backend.documents.list<LoggedQuestion>(ASSISTANT_LOG, {
@@ -229,9 +229,9 @@ export async function answerQuestion(
   if (!questionsLeft(who))
     throw new FunctionError(
       'RESOURCE_EXHAUSTED',
-      `Hôm nay anh/chị đã hỏi đủ ${DAILY} câu — mời anh/chị hỏi tiếp ngày mai.`,
+      `Hôm nay anh/chị đã hỏi đủ ${QUESTIONS_A_DAY} câu — mời anh/chị hỏi tiếp ngày mai.`,
     )
-  if (spentIn(who).vnd >= BUDGET)
+  if (spentIn(who).vnd >= BUDGET_A_MONTH)
     throw new FunctionError(
       'RESOURCE_EXHAUSTED',
       'Ngân sách tháng này của Trợ lý AI đã hết — trợ lý mở lại đầu tháng sau.',

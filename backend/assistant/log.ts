@@ -19,7 +19,7 @@ import { byText } from '#utils/text'
 import { positionsHeld } from './access'
 import { levelByName } from './levels'
 import { spentIn } from './answers'
-import { BUDGET, DAILY, LOOKED_BACK } from './settings'
+import { BUDGET_A_MONTH, QUESTIONS_A_DAY, DAYS_LOOKED_BACK } from './settings'
 
 type Logged = { id: string; data: LoggedQuestion }
 const MAX_ENTRIES = 60
@@ -85,7 +85,7 @@ const itemOf = ({ id, data }: Logged): UnansweredItem => ({
 export function readLog(backend: Backend): AssistantLog {
   const month = thisMonth()
   const now = today()
-  const all = since(backend, addDays(now, -LOOKED_BACK))
+  const all = since(backend, addDays(now, -DAYS_LOOKED_BACK))
   const people = new Map<string, AssistantLog['homNay'][number]>()
   for (const { data } of all) {
     if (data.ngay !== now) continue
@@ -96,8 +96,8 @@ export function readLog(backend: Backend): AssistantLog {
   const byReason: Record<string, number> = {}
   for (const { lyText } of list) byReason[lyText] = (byReason[lyText] ?? 0) + 1
   return {
-    thang: { thang: month, ...spentIn({ backend }, month), nganSach: BUDGET },
-    gioiHanNgay: DAILY,
+    thang: { thang: month, ...spentIn({ backend }, month), nganSach: BUDGET_A_MONTH },
+    gioiHanNgay: QUESTIONS_A_DAY,
     homNay: [...people.values()].sort((a, b) => b.cau - a.cau),
     chuaTraLoi: {
       ds: list,
@@ -120,7 +120,7 @@ export function readLog(backend: Backend): AssistantLog {
 }
 
 export function exportUnanswered(backend: Backend, withHandled: boolean): UnansweredExport {
-  const tuNgay = addDays(today(), -LOOKED_BACK)
+  const tuNgay = addDays(today(), -DAYS_LOOKED_BACK)
   const all = since(backend, tuNgay)
   /** What the same person asked right after. */
   const nextOf = (at: number) =>

@@ -25,7 +25,7 @@ import { lotDay, lotNumber } from '#sanxuat/lots/core/finished-lots'
 import { addDays, dayOf, daysBetween, showShortDay } from '#utils/dates'
 import { readNumber, round, showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
-import { HANDED_ALIKE, SCANNED, SCANNED_HANDOVERS } from './settings'
+import { HANDED_ALIKE, DAYS_SCANNED, DAYS_SCANNED_HANDOVERS } from './settings'
 import type { Finding } from './work'
 
 /** One wrong record: the unit's code, its line, its day, and where it lies. */
@@ -92,7 +92,7 @@ const weighingsOf = (documents: Reader, from: string, to: string) =>
 
 // ---- the garden
 
-const [LOW, HIGH] = [10, 55] // percent
+const [LOWEST_TSC, HIGHEST_TSC] = [10, 55] // percent
 
 function scanTsc(documents: Reader, last: string): Finding[] {
   const names = gardenNames(documents)
@@ -101,7 +101,7 @@ function scanTsc(documents: Reader, last: string): Finding[] {
   )
   const wrong: Wrong[] = []
   const missing = new Map<string, { unit: string; day: string; times: number; kg: number }>()
-  for (const one of weighingsOf(documents, addDays(last, 1 - SCANNED), last)) {
+  for (const one of weighingsOf(documents, addDays(last, 1 - DAYS_SCANNED), last)) {
     const { ngay: day, idphongban: unit = '', idnhanvien = '', nuoc } = one
     const kg = kgOf(nuoc)
     if (kg <= 0) continue
@@ -110,7 +110,7 @@ function scanTsc(documents: Reader, last: string): Finding[] {
       const key = `${unit}|${day}`
       const known = missing.get(key) ?? { unit, day, times: 0, kg: 0 }
       missing.set(key, { ...known, times: known.times + 1, kg: known.kg + kg })
-    } else if (tsc < LOW || tsc > HIGH) {
+    } else if (tsc < LOWEST_TSC || tsc > HIGHEST_TSC) {
       const source = latexSourceOf(one)
       const worker = one.ten_nvns || workers.get(idnhanvien) || idnhanvien || NGUON_LABEL[source] || source
       const line = `${showShortDay(day)} · ${worker} · TSC ${decimal(tsc)}`
@@ -124,8 +124,14 @@ function scanTsc(documents: Reader, last: string): Finding[] {
     line: `${showShortDay(day)}: ${times} lượt, ${decimal(kg)} kg`,
   }))
   return [
-    ...findings('tsc_sai', 'TSC mủ nước ngoài khoảng 10 – 55', wrong.sort(newest).reverse(), names.team, SCANNED),
-    ...findings('tsc_thieu', 'Mủ nước chưa có TSC', noTsc.sort(newest).reverse(), names.team, SCANNED),
+    ...findings(
+      'tsc_sai',
+      `TSC mủ nước ngoài khoảng ${LOWEST_TSC} – ${HIGHEST_TSC}`,
+      wrong.sort(newest).reverse(),
+      names.team,
+      DAYS_SCANNED,
+    ),
+    ...findings('tsc_thieu', 'Mủ nước chưa có TSC', noTsc.sort(newest).reverse(), names.team, DAYS_SCANNED),
   ]
 }
 
@@ -174,7 +180,7 @@ function scanPanels(documents: Reader, now: string): Finding[] {
 /** What the reception points have weighed beside what they have handed to vehicles, day by day. */
 function scanHandovers(documents: Reader, last: string): Finding[] {
   const names = gardenNames(documents)
-  const first = addDays(last, 1 - SCANNED_HANDOVERS)
+  const first = addDays(last, 1 - DAYS_SCANNED_HANDOVERS)
   interface PointDay {
     unit: string
     point: string
@@ -234,7 +240,7 @@ function scanHandovers(documents: Reader, last: string): Finding[] {
   })
   const order = byText(({ day = '', place = '' }: Wrong) => `${day} ${place}`)
   const title = 'Mủ đã cân nhưng phiếu giao xe chưa khớp'
-  return findings('gn_chua_giao', title, wrong.sort(order).reverse(), names.team, SCANNED_HANDOVERS)
+  return findings('gn_chua_giao', title, wrong.sort(order).reverse(), names.team, DAYS_SCANNED_HANDOVERS)
 }
 
 // ---- the factories
@@ -244,7 +250,7 @@ const factoryName = (code: string) => (isFactory(code) ? factories[code].name : 
 const SAME_LOT = 90
 
 function scanLots(documents: Reader, last: string): Finding[] {
-  const first = addDays(last, 1 - SCANNED)
+  const first = addDays(last, 1 - DAYS_SCANNED)
   const keyOf = (grade: unknown, suffix = '') => `${gradeKey(grade)}|${suffix.trim().toUpperCase()}`
   const stored = new Map<string, FinishedLot[]>()
   const around = between('productionDate', addDays(first, -SAME_LOT), addDays(last, SAME_LOT))
@@ -285,15 +291,21 @@ function scanLots(documents: Reader, last: string): Finding[] {
       'Lô đã gửi mẫu nhưng chưa nhập app',
       missing.sort(newest).reverse(),
       factoryName,
-      SCANNED,
+      DAYS_SCANNED,
     ),
-    ...findings('ngay_sx_lech', 'Ngày sản xuất của lô lệch nhau', shifted.sort(newest).reverse(), factoryName, SCANNED),
+    ...findings(
+      'ngay_sx_lech',
+      'Ngày sản xuất của lô lệch nhau',
+      shifted.sort(newest).reverse(),
+      factoryName,
+      DAYS_SCANNED,
+    ),
   ]
 }
 
 function scanCompartments(documents: Reader, last: string): Finding[] {
   const mine = { where: [['factory', '==', COAGULUM_FACTORY] as [string, '==', string]] }
-  const first = addDays(last, 1 - SCANNED)
+  const first = addDays(last, 1 - DAYS_SCANNED)
   const campaigns = documents
     .list<LineRecord>(LINE_RECORDS, mine)
     .map(({ id, data }) => ({ ...data, id }))
@@ -323,7 +335,7 @@ function scanCompartments(documents: Reader, last: string): Finding[] {
     `Ngăn mủ tạp ${COAGULUM_FACTORY} hao hụt bất thường`,
     wrong.sort(order).reverse(),
     factoryName,
-    SCANNED,
+    DAYS_SCANNED,
   )
 }
 

@@ -8,7 +8,7 @@ import { failure, redraw, skeleton } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
 import { TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import type { TestChange } from '#records/laboratory-audit'
-import { shownChanges, exportAuditLogCSV, initAuditLogTab, loadAuditLog, changeLog } from './trash-log'
+import { shownChanges, exportAuditLogCSV, initAuditLogTab, loadAuditLog, changeLog, MOST_LOGGED } from './trash-log'
 import { fieldLabel, kindOfEntry, timeOfEntry, valueText } from '#chatluong/sheets/core/edits'
 import { definitionOf, indicatorsOf } from '#chatluong/terms/core/indicators'
 import { showDay, showDayTime } from '#utils/dates'
@@ -115,7 +115,7 @@ function list() {
       bodyId: 'auditLogTbody',
     })}
     <div class="card-footer bg-white" id="auditCountInfo">
-      Tổng: ${shown.length} bản ghi (load tối đa 2000 gần nhất)${changeLog.loading ? ' · Đang tải...' : ''}
+      Tổng: ${shown.length} bản ghi (load tối đa ${MOST_LOGGED} gần nhất)${changeLog.loading ? ' · Đang tải...' : ''}
     </div>`
 }
 

@@ -26,7 +26,7 @@ const CHECKED = 'apkUpdateCheckedAt'
 const REPORTED = 'apkReportedAt'
 const BETWEEN_CHECKS = 4 * 3_600_000
 const BETWEEN_REPORTS = 30 * 60_000
-const MANDATORY_AGAIN = 3600
+const MANDATORY_AGAIN_MS = 3600
 const APP_NAME = 'Dorvan Hiện trường'
 
 const mebibytes = (bytes: number) => (bytes / 1_048_576).toFixed(1)
@@ -109,7 +109,7 @@ async function install(release: Release, installed: InstalledBuild, mandatory: b
   } catch (error) {
     dialog?.close()
     notify((error as Error).message || 'Tải bản mới lỗi', 'error')
-    if (mandatory) setTimeout(again, MANDATORY_AGAIN)
+    if (mandatory) setTimeout(again, MANDATORY_AGAIN_MS)
   } finally {
     await listener?.remove()
   }

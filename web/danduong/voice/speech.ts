@@ -6,13 +6,13 @@ import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { pronounceLotName } from './spoken'
 
 const CLIPS = 'audio/danduong/'
-const LOOK = 'ddGiongNoi'
+const VOICE_SETTINGS = 'ddGiongNoi'
 /** A turn does not wait for the list of clips: a network that is there but gives nothing would silence the drive. */
 const CLIPS_PATIENCE = 400
 
 /** How it sounds, as the person set it. */
-export const voiceSettings = { rate: 1, volume: 1, ...deviceValue<{ rate?: number; volume?: number }>(LOOK) }
-export const keepVoiceSettings = () => keepOnDevice(LOOK, voiceSettings)
+export const voiceSettings = { rate: 1, volume: 1, ...deviceValue<{ rate?: number; volume?: number }>(VOICE_SETTINGS) }
+export const keepVoiceSettings = () => keepOnDevice(VOICE_SETTINGS, voiceSettings)
 
 /** Sentences with a recorded clip, by their text. */
 let clips: Promise<Record<string, string>> | undefined
