@@ -51,7 +51,7 @@ const startOf = loadedBy(pages)
 const everOf = loadedBy(pages, true)
 const behindOf = loadedBy(behind)
 /**
- * What people open first on a slow line, in the garden, at the factory and in the laboratory. Each needs little of what its
+ * What people open first on a slow network, in the garden, at the factory and in the laboratory. Each needs little of what its
  * page loads behind itself, and does not wait for files that hold all of that, or the start of other pages.
  */
 const first = {

@@ -31,7 +31,7 @@ export function originOf({ socket, headers }: IncomingMessage): string {
   return `${secure ? 'https' : 'http'}://${headers.host}`
 }
 
-/** Milliseconds for a body, and for each of its bytes at most: a line of 10 kB/s is slow, what takes longer only waits. */
+/** Milliseconds for a body, and for each of its bytes at most: a network of 10 kB/s is slow, what takes longer only waits. */
 const BODY_MS = 30_000
 const MS_PER_BYTE = 0.1
 /** Bytes above the limit that are taken in and forgotten. */
@@ -137,7 +137,7 @@ export class LongList<Row = unknown> {
   }
 }
 
-/** A long list as JSON, a line for each entry: it is written bit by bit, and no faster than the line takes it in. */
+/** A long list as JSON, a line for each entry: it is written bit by bit, and no faster than the network takes it in. */
 export async function sendList(response: ServerResponse, list: Iterable<unknown>) {
   response.setTimeout(SILENCE_MS, () => response.destroy())
   const isPacked = /\bgzip\b/.test(String(response.req.headers['accept-encoding'] ?? ''))

@@ -133,7 +133,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const server = createServer((request, response) => {
     answer(request, response).catch(() => response.destroy())
   })
-  server.requestTimeout = 0 // large files over slow lines
+  server.requestTimeout = 0 // large files over slow networks
   // A proxy keeps its connections for two minutes. What it sends on one that is just being closed here would fail.
   server.keepAliveTimeout = 150_000
   server.on('upgrade', (request, socket, head) => {

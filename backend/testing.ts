@@ -183,7 +183,7 @@ class Request {
         }
         this.response = this.responseText
       })
-      .catch(() => {}) // no line, or the window closes in the middle of the answer
+      .catch(() => {}) // no network, or the window closes in the middle of the answer
       .then(() => this.done())
   }
   private done() {

@@ -81,7 +81,7 @@ test('several people write the minutes at once, and sign a PDF that holds what e
   await expect.poll(() => team.locator('#bbNhacKy').getByText(stored().maBienBan).count()).toBe(0)
 })
 
-test('a morning without a line: the minutes open, keep what is typed over a reload, and join what a colleague wrote', async () => {
+test('a morning without a network: the minutes open, keep what is typed over a reload, and join what a colleague wrote', async () => {
   const { documents } = suite.backend
   const minutes = () =>
     documents.list<Record<string, any>>('giamsatBienBan', {

@@ -116,7 +116,7 @@ test('readings are typed with the pad, from field to field', async () => {
   expect(await page.evaluate(() => document.body.style.paddingBottom)).toBe('')
 })
 
-test('a room is read without a line, on a tab that was never opened, and the reading is sent later', async () => {
+test('a room is read without a network, on a tab that was never opened, and the reading is sent later', async () => {
   const page = await suite.open('/app-chatluong', { as: 'kiemnghiem', phone: true })
   const read = await page.waitForResponse((answer) => !!answer.request().postData()?.includes(ENV_SHEETS))
   await read.finished()

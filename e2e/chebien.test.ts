@@ -291,7 +291,7 @@ test('lots that two machines make at the same moment share no number and hold no
   expect(bales(after) - bales(before)).toBe(2 * 3 * 500)
 })
 
-test('what a shift saved without a line and the server refuses comes back into its cells after a reload, and is corrected', async () => {
+test('what a shift saved without a network and the server refuses comes back into its cells after a reload, and is corrected', async () => {
   const page = await suite.open('/app-sanxuat?nm=A4', { as: 'sanxuat' })
   await page.locator('[data-tab=mes]').click()
   await stage(page, 'Sấy')
@@ -333,7 +333,7 @@ test('what a shift saved without a line and the server refuses comes back into i
   await page.getByText('1 mục bị máy chủ từ chối').waitFor({ state: 'hidden' })
 })
 
-test('a voucher typed and corrected without a line arrives once; where somebody else has corrected it, too, it comes back into its form', async () => {
+test('a voucher typed and corrected without a network arrives once; where somebody else has corrected it, too, it comes back into its form', async () => {
   const page = await suite.open('/app-sanxuat?nm=A1', { as: 'admin' })
   const stored = () =>
     suite.backend.documents
@@ -373,7 +373,7 @@ test('a voucher typed and corrected without a line arrives once; where somebody 
   expect(stored()).toMatchObject([{ quantity: 550 }])
 })
 
-test('latex pumped into an empty tank without a line opens its lot on the device, and once in the books', async () => {
+test('latex pumped into an empty tank without a network opens its lot on the device, and once in the books', async () => {
   const page = await suite.open('/app-sanxuat?nm=A2', { as: 'sanxuat' })
   const lots = () =>
     suite.backend.documents
@@ -403,7 +403,7 @@ test('latex pumped into an empty tank without a line opens its lot on the device
   await page.getByText('chờ gửi').waitFor({ state: 'hidden' })
 })
 
-test('closed right after a save on a dead line: the next page names the day whose cells are not stored, and still has them', async () => {
+test('closed right after a save on a dead network: the next page names the day whose cells are not stored, and still has them', async () => {
   const day = addDays(today(), -1)
   const page = await suite.open(`/app-sanxuat?nm=A1`, { as: 'sanxuat' })
   await page.locator('[data-tab=mes]').click()

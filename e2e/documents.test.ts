@@ -102,7 +102,7 @@ test('a tab that the browser had halted for an hour gets news again, though anot
   await expect.poll(() => halted.title(), { timeout: 20_000 }).toBe('sau')
 })
 
-test('what was saved without a line and is refused after its page was closed is told on the next one', async () => {
+test('what was saved without a network and is refused after its page was closed is told on the next one', async () => {
   const writer = await open('sanxuat')
   const context = writer.context()
   await writer.waitForTimeout(1500) // what is kept is named after the account, once that is known
@@ -120,7 +120,7 @@ test('what was saved without a line and is refused after its page was closed is 
   await next.getByText(/Máy chủ từ chối số liệu đã lưu trên máy lúc .* Bạn không có quyền/).waitFor()
 })
 
-test('on a line where nothing passes a transaction ends soon, and stores nothing when its answers come after all', async () => {
+test('on a network where nothing passes a transaction ends soon, and stores nothing when its answers come after all', async () => {
   const window = await open('admin')
   const held: Route[] = []
   let isDead = true

@@ -55,7 +55,7 @@ test('a procedure is drafted, reviewed, issued, read and withdrawn, and opens st
   expect((await download).suggestedFilename()).toBe('TT-QLCL-03_BAN_SAO.pdf')
 })
 
-test('a draft that is saved without a line waits on the device with its file', async () => {
+test('a draft that is saved without a network waits on the device with its file', async () => {
   const { documents, files } = suite.backend
   const page = await suite.open('/app-isohoso?tab=active', { as: 'kiemnghiem' })
   await page.getByRole('button', { name: '+ Tạo tài liệu' }).click()

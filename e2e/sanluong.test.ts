@@ -161,7 +161,7 @@ test('a page that was left as soon as it stood there has its other tabs on the d
   await expect.poll(() => page.evaluate(isKept), { timeout: 30_000 }).toBe(true)
 })
 
-test('in a garden without a line: the diary opens, keeps what is typed over a reload, and the portal sends it, also after the browser has deleted its databases', async () => {
+test('in a garden without a network: the diary opens, keeps what is typed over a reload, and the portal sends it, also after the browser has deleted its databases', async () => {
   const page = await suite.open('/', { as: 'doitruong', phone: true })
   const lines = page.getByRole('button', { name: /Ghi nhật ký/ })
   const openDiary = async () => {
@@ -205,7 +205,7 @@ test('in a garden without a line: the diary opens, keeps what is typed over a re
   expect(diary.filter(({ data }) => data.createdBy === 'doitruong' && data.dtBon === 0.5)).toHaveLength(1)
 })
 
-test('closed right after a save on a dead line: the diary is sent by the next page, though the device is full by then, and does not lie in its form as well', async () => {
+test('closed right after a save on a dead network: the diary is sent by the next page, though the device is full by then, and does not lie in its form as well', async () => {
   const page = await suite.open('/app-sanluong?tab=bonphan', { as: 'doitruong', phone: true })
   const lines = (on: Page) => on.getByRole('button', { name: /Ghi nhật ký/ })
   const bags = (on: Page) => on.getByLabel('Urê (U) (bao)')

@@ -43,7 +43,7 @@ test('an order is signed on paper, taken in by the clerk, handed out and confirm
   expect(order!.data).toMatchObject({ itemCount: 5, status: 'Đã Xuất Kho', deliveryStatus: 'Đã nhận' })
 })
 
-test('an order that is sent without a line waits on the device and arrives once', async () => {
+test('an order that is sent without a network waits on the device and arrives once', async () => {
   const page = await suite.open('/app-vpp', { as: 'kiemnghiem' })
   const sent = () =>
     suite.backend.documents.list('vpp_orders', { where: [['requesterId', '==', 'kiemnghiem']] }).map(({ data }) => data)

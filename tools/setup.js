@@ -36,7 +36,7 @@ const wanted = versions('package-lock.json')
 const present = versions('node_modules/.package-lock.json')
 if (Object.entries(wanted).some(([path, version]) => present[path] !== version)) {
   console.log('Installing packages…')
-  // Beside those that are there: where the line breaks, these stay, and the version before still starts with them.
+  // Beside those that are there: where the network breaks, these stay, and the version before still starts with them.
   rmSync(NEW, { recursive: true, force: true })
   mkdirSync(NEW)
   for (const file of ['package.json', 'package-lock.json']) copyFileSync(file, `${NEW}/${file}`)

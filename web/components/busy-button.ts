@@ -5,7 +5,7 @@ import { directive } from 'lit-html/directive.js'
 import { askBeforeLeaving } from '#utils/page/leaving'
 import { onChanged } from '#utils/news'
 import { reasonOf } from '#utils/reason'
-import { workingLabel, NOTHING_STORED, logError, LONG_WAIT, LINE_WEAK, whyWaiting } from './page/at-work'
+import { workingLabel, NOTHING_STORED, logError, LONG_WAIT, NETWORK_WEAK, whyWaiting } from './page/at-work'
 import { confirmDoubts, refusalText } from './dialog'
 import { isDialogOpen } from './dialog-stack'
 import { doubtsIn, formAround, goToField, refusedFields } from './fields/field-marks'
@@ -125,7 +125,7 @@ class BusyButton extends AsyncDirective {
       const { told } = this
       // By then it may say what came of the next press.
       setTimeout(() => this.told === told && (this.told = undefined), JUST_SAVED)
-      if (this.problem === LINE_WEAK || this.problem === NOTHING_STORED) this.problem = ''
+      if (this.problem === NETWORK_WEAK || this.problem === NOTHING_STORED) this.problem = ''
       this.turn(false)
       // A button that takes no press loses the focus: whoever works by keyboard goes on from here.
       if (isFocused && this.inSight && document.activeElement === document.body) button.focus({ preventScroll: true })

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { publish } from '#utils/modules'
 import { reasonOf } from '#utils/reason'
-import { workingLabel, NOTHING_STORED, logError, LONG_WAIT, LINE_WEAK, whyWaiting } from './page/at-work'
+import { workingLabel, NOTHING_STORED, logError, LONG_WAIT, NETWORK_WEAK, whyWaiting } from './page/at-work'
 import { doubtsIn, goToField, refusalOf, refusedFields } from './fields/field-marks'
 import { backdrop, beginDialog, removeDialog, type Dialog, dialogLook, putDialog, dialogStack } from './dialog-stack'
 import { redraw } from './screens'
@@ -113,7 +113,7 @@ export function openDialog(options: DialogOptions): Dialog {
       dialog.problem = `✕ ${reasonOf(error)}`
     } finally {
       clearInterval(waiting)
-      if ([LINE_WEAK, NOTHING_STORED].includes(dialog.problem)) dialog.problem = ''
+      if ([NETWORK_WEAK, NOTHING_STORED].includes(dialog.problem)) dialog.problem = ''
       dialog.saving = false
       redraw()
     }

@@ -91,7 +91,7 @@ test('what could not be read, and is in front, is read again when the network is
   vi.useRealTimers()
 })
 
-test('a tab that the device has answered opens anew when the line is back, unless somebody is at work in it', async () => {
+test('a tab that the device has answered opens anew when the network is back, unless somebody is at work in it', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   document.body.innerHTML = '<main id="tab"></main>'
   const open = vi.fn()
@@ -111,7 +111,7 @@ test('a tab that the device has answered opens anew when the line is back, unles
   vi.useRealTimers()
 })
 
-test('a tab whose day people still work on after midnight is only read anew when the line is back', async () => {
+test('a tab whose day people still work on after midnight is only read anew when the network is back', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   document.body.innerHTML = '<main id="night"></main>'
   const [open, reread] = [vi.fn(), vi.fn()]

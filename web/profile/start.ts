@@ -115,7 +115,7 @@ export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
         void anew()
       }
       addEventListener('online', again, { once: true })
-      if (anew === begin) setTimeout(again, TIMEOUT_MS) // the line may have been there all the time
+      if (anew === begin) setTimeout(again, TIMEOUT_MS) // the network may have been there all the time
       show('page', () => [
         topBar({ title: document.title, user: accountChip() }),
         html`<main class="k-main">${failure(what, 'Kiểm tra mạng rồi thử lại.', again)}</main>`,
@@ -163,7 +163,7 @@ async function keepTabs() {
   worker?.active?.postMessage({ keep: location.href, whole: true })
 }
 
-/** The device has them from the portal. Without any the page shows what the record allows, and more with the line. */
+/** The device has them from the portal. Without any the page shows what the record allows, and more with the network. */
 async function loadRights(): Promise<void> {
   try {
     await Permissions.loadRights()
@@ -177,10 +177,10 @@ let lacksRights = false
 whenNetworkReturns(() => lacksRights && void loadRights())
 onChanged('rights', redraw)
 
-/** How long a line may be gone unnoticed while nobody saves, ms. */
+/** How long the network may be gone unnoticed while nobody saves, ms. */
 const CHECK_MS = 60_000
 
-/** Under the top bar: a lost line at once, and what waits on the device as soon as there is something. */
+/** Under the top bar: a lost network at once, and what waits on the device as soon as there is something. */
 function showWaiting(field = false) {
   void whenIdle(10_000).then(() => doubtNetwork()) // also learns whose data these are
   setInterval(() => document.hidden || void doubtNetwork(), CHECK_MS)
@@ -207,7 +207,7 @@ function showWaiting(field = false) {
   })
   // A device that dies right after a save may lose the mark that something waits, but not what waits.
   if (field) fieldFile(() => files().then(bring))
-  // What waits is sent by these files, and the line may have returned before they failed to come.
+  // What waits is sent by these files, and the network may have returned before they failed to come.
   const bringLate = () => void (waits() && bring())
   whenNetworkReturns(bringLate)
   setInterval(bringLate, CHECK_MS)

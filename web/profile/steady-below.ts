@@ -1,4 +1,4 @@
-// The bar of a lost line comes and goes while people work: what stands below it stays under their finger.
+// The bar of a lost network comes and goes while people work: what stands below it stays under their finger.
 import { onDrawn } from '#components/page/drawing'
 
 let place: HTMLElement | null = null

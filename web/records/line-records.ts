@@ -35,7 +35,7 @@ export interface FilledTrolley {
   bin?: string
   binLabel?: string
   xhTime?: string
-  /** Its number on the device that filled it without a line, where another one had it by then: its times arrive under it. */
+  /** Its number on the device that filled it without a network, where another one had it by then: its times arrive under it. */
   numberedAs?: number
   /** Older records. */
   boxMappings?: { fromBox?: number; toBox?: number; muongNo?: number | string }[]

@@ -20,7 +20,7 @@ export interface EvidenceOptions {
   ready?: () => boolean
   /** Stands behind the position. */
   verdict?: (position: TakenPosition) => string | undefined
-  /** What the line does not take waits with the record (`pictures`). */
+  /** What the network does not take waits with the record (`pictures`). */
   keeps?: boolean
   /** Ids of the thumbnails and of the position's text. */
   ids?: readonly [photos: string, position: string]
@@ -145,7 +145,7 @@ export function evidenceForm({ folder, prefix, lot, ready, verdict, keeps, ids =
       await mine.sending
       return { photos: [...mine.photos], gps: mine.gps }
     },
-    /** A correction needs the line anyway: what the line did not take goes now, or the correction fails. */
+    /** A correction needs the network anyway: what it did not take goes now, or the correction fails. */
     async sendWaiting() {
       const mine = now
       await mine.sending

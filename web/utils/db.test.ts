@@ -210,7 +210,7 @@ test.each([
   ['the same pressed again', 77, 'on its way'],
   ['the same pressed again', 77, 'late'],
   ['what is entered in its place', 78, 'late'],
-])('a line that dies while something is stored ends the wait, and %s is stored once: %i, %s', async (_, kg, first) => {
+])('a network that dies during a save ends the wait, and %s is stored once: %i, %s', async (_, kg, first) => {
   const { documents } = await withBackend()
   const { fetch } = globalThis
   let arrives: (() => unknown) | undefined
@@ -376,7 +376,7 @@ test('what cannot be sent fails, and does not lie over newer values some day; ne
   expect(documents.list('appConfig').map(({ data }) => data.n)).toEqual(expect.arrayContaining([10, 1, 3]))
 })
 
-test('a line that comes and goes does not end the connection to the documents', async () => {
+test('a network that comes and goes does not end the connection to the documents', async () => {
   await withBackend({ 'appConfig/a': { n: 1 } })
   for (let round = 0; round < 2; round++) {
     const stop = await new Promise<() => void>((done) => {

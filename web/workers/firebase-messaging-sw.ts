@@ -88,9 +88,9 @@ const keepPage = (page: string) =>
   })
 
 /** Pages hold this lock while a person waits for them (`utils/page/idle`); one that is closed holds none. */
-const LINE = 'line'
-async function whenLineIsFree() {
-  while ((await navigator.locks.query()).held?.some(({ name }) => name === LINE))
+const NETWORK = 'line'
+async function whenNetworkIsFree() {
+  while ((await navigator.locks.query()).held?.some(({ name }) => name === NETWORK))
     await new Promise((done) => setTimeout(done, 500))
 }
 
@@ -98,7 +98,7 @@ async function whenLineIsFree() {
 const wholeOf = (page: string) => `/whole${page}`
 const pathsOf = async (cache: Cache) => (await cache.keys()).map(({ url }) => new URL(url).pathname)
 
-/** All tabs and forms of a page, opened or not: whoever works in a garden or on a shop floor loses the line there. */
+/** All tabs and forms of a page, opened or not: whoever works in a garden or on a shop floor loses the network there. */
 async function keepTabs(page: string) {
   const cache = await caches.open(STORE)
   const kept = new Set(await pathsOf(cache))
@@ -106,14 +106,14 @@ async function keepTabs(page: string) {
   const files = (PAGE_FILES[page] ?? []).map((further) => BUILT_FILES[(place += further)]!)
   const missing = files.filter((file) => !kept.has(file))
   while (missing.length) {
-    await whenLineIsFree()
+    await whenNetworkIsFree()
     await Promise.all(missing.splice(0, 4).map((file) => cache.add(file)))
   }
 }
 
-/** Also what a lost line, or the end of this worker, has interrupted. */
+/** Also what a lost network, or the end of this worker, has interrupted. */
 async function keepAllTabs() {
-  await whenLineIsFree()
+  await whenNetworkIsFree()
   const paths = await pathsOf(await caches.open(STORE))
   for (const path of paths.reverse()) {
     // the page that was opened last comes first

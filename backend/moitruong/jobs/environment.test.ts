@@ -129,7 +129,7 @@ test('a station that is silent, or sends what nobody can read, keeps no other fr
   await expect(read({ tag: 'NT-Y' })).rejects.toThrow('không đọc được')
 })
 
-test('a minute sent twice counts once, what was measured outlives an error state, and a broken line’s days arrive later', async () => {
+test('a minute sent twice counts once, what was measured outlives an error state, and the days without a network arrive later', async () => {
   at('2026-12-30', '08:00')
   const backend = await withBackend({})
   const source: ReadingDay[] = []

@@ -195,7 +195,7 @@ every('waterStations', 15, async (backend) => {
   await checkStations(backend)
 })
 
-/** A station whose line was down for days sends the newest first, and the days before when it gets to them. */
+/** A station whose network was down for days sends the newest first, and the days before when it gets to them. */
 daily('waterBacklog', '02:40', async (backend) => {
   const { documents } = backend
   await documents.ready(READINGS, { where: [['date', '==', '']] })

@@ -238,7 +238,7 @@ test('a station that no longer knows the days of a nozzle without a fuel takes n
   since = '2026-04-01'
   expect(await map('2026-04-20')).toEqual({ 0: -30, 1: -2 })
 
-  // The station's own line is down over the holidays: it answers, and knows nothing of what the pumps give.
+  // The station's own network is down over the holidays: it answers, and knows nothing of what the pumps give.
   for (const day of ['2026-04-26', '2026-04-30']) {
     at(day, '09:00')
     await syncStation(backend)

@@ -40,7 +40,7 @@ import { every, hourly, onWrite } from '#backend/jobs/index'
 
 /** Days that each run reads again, today included. */
 const DAYS_READ_AGAIN = 3
-/** Days after the station's line came back: it may send its newest fills first. */
+/** Days after the station's network came back: it may send its newest fills first. */
 const CATCHING_UP = 7
 /** Days of the first run. */
 const FIRST_DAYS = 92
@@ -167,7 +167,7 @@ function firstDays(
   const uncharged = charged && ngayBatDau && (charged.tu === ngayBatDau ? charged.den : ngayBatDau)
   // Fills whose fuel nobody knew get it once the nozzles are mapped, or the figures come from where it is known.
   const isMapped = [capNhat, doiNguonLuc].some((time) => (instantOf(time) ?? 0) > (instantOf(before.capNhat) ?? 0))
-  // Pumps go on while the station's line is down: what they gave since the last fill that it told of may come days later.
+  // Pumps go on while the station's network is down: what they gave since the last fill that it told of may come days later.
   const told = chuoi.map(({ d }) => d)
   const isBack = (day: string, at: number) =>
     day >= addDays(to, -CATCHING_UP) && addDays(told[at - 1] ?? day, DAYS_READ_AGAIN) < day

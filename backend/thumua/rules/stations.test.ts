@@ -62,7 +62,7 @@ test.each([
   ['weighing', 'cansanluong_weighings'],
   ['purchase', 'thumua_edit_history'],
 ])(
-  'the program of a %s station stores all of a morning, one by one or after hours without a line',
+  'the program of a %s station stores all of a morning, one by one or after hours without a network',
   async (userType, name) => {
     const { documents, identity, url } = await withBackend()
     const account = { email: 'can-va@test.example', password: 'a scale of its own' }

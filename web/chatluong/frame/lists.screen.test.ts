@@ -114,7 +114,7 @@ test('what others add, change and delete is shown at once; who has a record open
   await vi.waitFor(() => expect(numbers()).toEqual(['10', '2', '3']))
 })
 
-test('what was changed without a line does not go over what a colleague stored meanwhile, and says so', async () => {
+test('what was changed without a network does not go over what a colleague stored meanwhile, and says so', async () => {
   const backend = await withBackend({ [`${PRODUCTS}/a`]: { code: 'SVR5', group: 'SVR', density: 1 } })
   const stored = () => backend.documents.get(`${PRODUCTS}/a`)
   const list = labList<Product & { density?: number }>(PRODUCTS, { order: 'group' })

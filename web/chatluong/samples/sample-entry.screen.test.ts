@@ -176,7 +176,7 @@ test('a latex sample from a time without a network gets the next free number of 
   expect(book.sort()).toEqual(['7.1: LTX260104-010', 'AD8: LTX260104-009'])
 })
 
-test('on a slow line the form shows the usual sources; what is stored names the one of the company', () => {
+test('on a slow network the form shows the usual sources; what is stored names the one of the company', () => {
   const usual = [{ id: 'company', name: 'Công ty' }]
   refill(materialSources, usual as typeof materialSources)
   const form = { rows: [] as { materialSource: string }[] } as unknown as RowsForm

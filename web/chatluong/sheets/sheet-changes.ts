@@ -51,7 +51,7 @@ function shown(kind: SheetKind, sheets: readonly TestSheet[], typed = false) {
   changed('sheets', { kind, days: sheets.map(({ testDate }) => testDate), written: [...before, ...sheets], typed })
 }
 
-/** `isLate`: they wait on the device by now, and go with what their lots are called when there is a line (`sendSheets`). */
+/** `isLate`: they wait on the device by now, and go with what their lots are called when there is a network (`sendSheets`). */
 export async function writeTyped(
   changes: readonly SheetChange[],
   isLate = () => false,

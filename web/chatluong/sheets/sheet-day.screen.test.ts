@@ -116,7 +116,7 @@ test('what is typed stays with its sample when somebody numbers the day anew', a
   modules.currentUser = before
 })
 
-test('readings that wait for the line bear the name of who typed them; a lot that is withdrawn is free on open pages', async () => {
+test('readings that wait for the network bear the name of who typed them; a lot that is withdrawn is free on open pages', async () => {
   const path = `${TESTS_SVR}/svr_CB_20260512`
   const published = `${PUBLISHED_LOTS}/2026`
   const backend = await withBackend({

@@ -8,10 +8,10 @@ export const logError = (error: unknown) =>
 
 /** Milliseconds after which somebody wonders whether it still works. */
 export const LONG_WAIT = 8000
-export const LINE_WEAK = 'Mạng yếu hoặc đã mất. Vẫn đang chờ để lưu, đừng đóng trang này.'
+export const NETWORK_WEAK = 'Mạng yếu hoặc đã mất. Vẫn đang chờ để lưu, đừng đóng trang này.'
 export const NOTHING_STORED =
   'Máy chủ đang không lưu được dữ liệu, mạng của bạn vẫn tốt. Vẫn đang chờ để lưu, đừng đóng trang này; hãy báo quản trị viên.'
-export const whyWaiting = async () => ((await serverStoresNothing()) ? NOTHING_STORED : LINE_WEAK)
+export const whyWaiting = async () => ((await serverStoresNothing()) ? NOTHING_STORED : NETWORK_WEAK)
 
 export const workingLabel = (text = 'Đang lưu…') =>
   html`<span class="spinner-border spinner-border-sm" aria-hidden="true"></span> ${text}`

@@ -1,6 +1,6 @@
 // Runs on the portal and on every application page, behind their start: looks at the device's clock and at the connection
 // to the documents, keeps the page for days without a network, and brings the AI assistant.
-import { holdLine, whenIdle, whenOthersRest } from '#utils/page/idle'
+import { holdNetwork, whenIdle, whenOthersRest } from '#utils/page/idle'
 
 /** Whoever came by a link, not through the portal, has no worker yet: it is told what this page has loaded without it. */
 async function keepPage() {
@@ -18,7 +18,7 @@ async function keepPage() {
 }
 
 // Behind its first rows a page reads more, which others of its tabs wait for.
-holdLine(new Promise((done) => setTimeout(done, 10_000)).then(whenOthersRest))
+holdNetwork(new Promise((done) => setTimeout(done, 10_000)).then(whenOthersRest))
 
 // A page inside another one leaves it to the outer one.
 if (top === self) {

@@ -1,4 +1,4 @@
-// What could not be read is read again when the line returns.
+// What could not be read is read again when the network returns.
 import { doubtNetwork, whenNetworkReturns } from '#utils/network'
 
 /** What could not be read, and is in front: `data-again` is the button, or stands around it. True when there was any. */
@@ -10,7 +10,7 @@ function readAgain() {
 }
 whenNetworkReturns(readAgain)
 
-/** Longer than a good line needs, and how long a slow one may then take to answer, ms. */
+/** Longer than a good network needs, and how long a slow one may then take to answer, ms. */
 const [LONG, SLOW] = [5000, 20_000]
 let doubt: ReturnType<typeof setTimeout> | undefined
 /** Behind what still loads, or has failed, may be a dead network: the page says so, and reads again when it returns. */

@@ -39,7 +39,7 @@ test('a stranger is logged with his photo and told once; nobody writes or remove
   }
 })
 
-test('a stranger reported without a line reaches the managers with his photo, whichever arrives first', async () => {
+test('a stranger reported without a network reaches the managers with his photo, whichever arrives first', async () => {
   const { documents } = await withBackend({}, { as: { uid: 'p', role: 'user', department: 'doi-veloa' } })
   publish({ currentUser: { uid: 'p', id: 'p', name: 'Kiểm', role: 'user', department: 'doi-veloa' } })
   try {

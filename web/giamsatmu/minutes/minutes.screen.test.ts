@@ -89,7 +89,7 @@ test('the first block makes the minutes once, and two people keep what each of t
   expect(stored()[0]!.data.maBienBan).toBe('GS-261119-CX-SO5-T2-02')
 })
 
-test('over a slow line a remark that is written anew stands once, and minutes opened meanwhile are not confirmed', async () => {
+test('over a slow network a remark that is written anew stands once, and minutes opened meanwhile are not confirmed', async () => {
   const { backend, stored } = await open()
   typeField('m1', 'nhanXet', 'Mưa đêm')
   const saving = bbSaveBlock('m1')

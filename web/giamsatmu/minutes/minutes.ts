@@ -203,7 +203,7 @@ const isComplete = (key: string) => key.split('|').every(Boolean)
  * stays.
  */
 export const bbLoad = () => (looking = lookUp())
-/** Whoever saves at once waits for it: it is over within seconds, with a line or without. */
+/** Whoever saves at once waits for it: it is over within seconds, with a network or without. */
 export const whenLookedUp = () => looking
 let looking: Promise<void> = Promise.resolve()
 

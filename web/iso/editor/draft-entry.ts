@@ -1,4 +1,4 @@
-// A new draft that is saved without a network: it waits on the device with its files, and is stored when this page has a line.
+// A new draft that is saved without a network: it waits on the device with its files, and is stored when this page has a network.
 import { annexProblem } from '#iso/documents/core/annexes'
 import { codeOf } from '#iso/documents/core/codes'
 import { whenSent } from '#utils/network'

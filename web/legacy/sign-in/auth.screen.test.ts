@@ -56,7 +56,7 @@ test('a name in capitals signs in; the session is noted beside its token, and en
   expect(sessionStorage.getItem('legacySession')).toBe(null)
 })
 
-test('work in another tab is not ended by this one, nor without a line; a page left open in front is', async () => {
+test('work in another tab is not ended by this one, nor without a network; a page left open in front is', async () => {
   await company()
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
   await Auth.login('lan', 'latex <1>')

@@ -113,7 +113,7 @@ export function checkSince(before: StationState, fresh: readonly RawReading[], j
 }
 
 /**
- * Exceedances of a time that was checked already: analysers answer after the other sensors, and a station whose line was down
+ * Exceedances of a time that was checked already: analysers answer after the other sensors, and a station whose network was down
  * may send what is new first. `isNew`: nobody had this value before. One for each parameter, where no check saw a part of it.
  */
 export function lateFindings(

@@ -92,7 +92,7 @@ test('whoever handles an alert reports the result, and approves it by no other w
   await expect(write({ status: 'resolved', approvedBy: 'minh' })).rejects.toThrow(/permission/i)
 })
 
-test('a device that keeps nothing sends the alert without the photo that the line does not take', async () => {
+test('a device that keeps nothing sends the alert without the photo that the network does not take', async () => {
   const backend = await withBackend({}, { as: { uid: 'minh', role: 'user' } })
   SanluongAlerts.init({ getCurrentUser: () => ({ id: 'minh', name: 'Minh' }) })
   vi.stubGlobal('navigator', { onLine: false })

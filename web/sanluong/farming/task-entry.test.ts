@@ -26,7 +26,7 @@ test('a report that is sent twice is stored once; one on what a colleague has sa
   expect(stored()).toEqual(task)
 })
 
-test('a report from a day without a line finds its task, whose months the office has changed since', async () => {
+test('a report from a day without a network finds its task, whose months the office has changed since', async () => {
   const [early, late] = [
     { ...task, tu: '2026-01-01', den: '2026-02-28' },
     { ...task, lan: 2, tu: '2026-04-01', den: '2026-05-31' },

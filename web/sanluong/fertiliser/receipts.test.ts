@@ -5,7 +5,7 @@ import { publish } from '#utils/modules'
 import { loadYear, programme } from './programme'
 import { receiptEntry } from './receipt-entry'
 
-test('a voucher that waits for a line stays in the balance of its year, and arrives once with its line in the history', async () => {
+test('a voucher that waits for a network stays in the balance of its year, and arrives once with its line in the history', async () => {
   const { documents } = await withBackend()
   const by = { createdBy: 'tester', createdByName: 'An' }
   const voucher = { nam: 2027, loai: 'nhap' as const, doi: 'VA', ngay: '2026-12-30', kg: [5000, 0, 0, 0], ...by }
@@ -25,7 +25,7 @@ test('a voucher that waits for a line stays in the balance of its year, and arri
   expect(documents.list(FERTILISER_HISTORY)).toHaveLength(1)
 })
 
-test('a voucher that a colleague entered while this phone had no line is told when it arrives', async () => {
+test('a voucher that a colleague entered while this phone had no network is told when it arrives', async () => {
   const voucher = { nam: 2027, loai: 'nhap' as const, doi: 'VA', ngay: '2026-12-30', soPhieu: 'PX-12' }
   await withBackend({ [`${FERTILISER_RECEIPTS}/theirs`]: { ...voucher, kg: [500, 0, 0, 0], createdByName: 'Bình' } })
   const tell = vi.fn()

@@ -41,7 +41,7 @@ export type VisitEntries = Partial<
   Pick<LotVisit, 'loCode' | 'ngay' | 'topics' | 'noiDung' | 'ketLuan' | 'deXuat' | 'gps' | 'photos'>
 >
 
-/** Stores a visit; `sent` is false while it waits on the device, with the photos that the line did not take. */
+/** Stores a visit; `sent` is false while it waits on the device, with the photos that the network did not take. */
 export async function storeVisit(
   entries: VisitEntries,
   pictures: readonly Picture[] = [],

@@ -120,7 +120,7 @@ test('in January a lot that nobody has tapped yet has no yield, and not that of 
   }
 })
 
-test('without a line the cycle begins on the day that the device has read last', async () => {
+test('without a network the cycle begins on the day that the device has read last', async () => {
   await withBackend({ 'cansanluong_config/cycle_reset': { date: '2026-02-03' } })
   expect(await loadCycleStart()).toBe('2026-02-03')
   await disableNetwork(db)

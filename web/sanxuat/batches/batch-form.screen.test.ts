@@ -223,7 +223,7 @@ test('two people measure the troughs of one batch', async () => {
   await expect(save([{ ...troughs[0]!, ph: 5.6 }, troughs[1]!])).rejects.toThrow('pH mương 1: 5,4 (bạn nhập 5,6)')
 })
 
-test('a tank that was treated and coagulated without a line becomes one batch, with its froth once', async () => {
+test('a tank that was treated and coagulated without a network becomes one batch, with its froth once', async () => {
   const { documents } = await withBackend({ 'eudrBlending/t': tank })
   const head = { batchNo: 'H01/01', factory: 'A1', lineGroup: 'muNuoc', sourceTankId: 't', date: day }
   const entry = (action: string, at: number) => ({ action, userId: 'tester', timestamp: `${day}T01:00:0${at}.000Z` })

@@ -49,7 +49,7 @@ import { isEqual } from '#utils/together/merge'
 export const { troubles, leave, say } = saveReport(typed)
 
 const KEPT = 'Giờ đã nhập vẫn còn trong bảng.'
-const NEEDS_LINE = `Xóa thùng hoặc đổi đợt của thùng cần có mạng. ${KEPT}`
+const NEEDS_NETWORK = `Xóa thùng hoặc đổi đợt của thùng cần có mạng. ${KEPT}`
 
 // ---- trolleys
 
@@ -354,13 +354,13 @@ async function store(): Promise<void> {
           await new Promise((done) => setTimeout(done, 200))
           continue
         }
-      } else if (mine.leaving.size) return notify(NEEDS_LINE, 'error')
+      } else if (mine.leaving.size) return notify(NEEDS_NETWORK, 'error')
       else {
         const late = jobs.map((job) => lateSheet(job.record.id, dataOf(job, updatedAt, job.trolleys), job.record))
         done = await holdSheets(typed, late)
       }
     } catch (error) {
-      if (mine.leaving.size && isOffline(error)) return notify(NEEDS_LINE, 'error')
+      if (mine.leaving.size && isOffline(error)) return notify(NEEDS_NETWORK, 'error')
       console.error('[campaigns]', error)
       return notify(`Lỗi lưu: ${reasonOf(error)} ${KEPT}`, 'error')
     }

@@ -348,7 +348,7 @@ test('what later steps and lots rest on stays; a sheet that only dries takes no 
   })
 })
 
-test('a sheet that was typed without a line arrives beside what others stored; of one value both are told', async () => {
+test('a sheet that was typed without a network arrives beside what others stored; of one value both are told', async () => {
   const stored = { ...record, stageData: { epbanh: { params: { paramNhietDoNguoi: 45 } } } }
   const { documents } = await withBackend({ 'productionLineRecords/r': stored })
   await modules.editLineRecordAtStage!('r', 'epbanh')
@@ -367,7 +367,7 @@ test('a sheet that was typed without a line arrives beside what others stored; o
   })
 })
 
-test('a new sheet takes its troughs without a line, too', async () => {
+test('a new sheet takes its troughs without a network, too', async () => {
   const b1 = poured('b1', 'H01/01', 1, 6)
   const { documents } = await withBackend({ 'productionBatches/b1': { ...b1, factory: 'A1' } })
   batches.push(b1)

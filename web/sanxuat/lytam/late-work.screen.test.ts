@@ -20,7 +20,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-test('a row typed without a line goes by what others have stored meanwhile', async () => {
+test('a row typed without a network goes by what others have stored meanwhile', async () => {
   const { documents } = await withBackend({ [path]: { factory: 'A2', ngay: day, xe: { x1: truck } } })
   await openDay(day)
   const stored = () => documents.get<WorkbookDay>(path)!.xe!.x1

@@ -142,7 +142,7 @@ export function putSheets(stored: readonly (readonly [id: string, sheet: LineRec
 }
 
 /**
- * Takes in what the server has and the lists lack: the tabs of a device share one line to it, and one of them may hold a list for
+ * Takes in what the server has and the lists lack: the tabs of a device share one connection to it, and one of them may hold a list for
  * whole while sheets are missing. What is stored by itself, with nobody looking, asks here first. Fails without a network; false
  * where the lists may not change now, since somebody types in them, or are those of another day by now.
  */

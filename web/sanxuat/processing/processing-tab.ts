@@ -94,7 +94,7 @@ export function open() {
   return TabMES.init()
 }
 
-/** The night shift stays with its day when the line comes back after midnight. */
+/** The night shift stays with its day when the network comes back after midnight. */
 export const reread = () => TabMES.init(processing.date)
 
 /** A shift goes on without a network: what its tables are made of lies on the device, whether it was opened today or not. */

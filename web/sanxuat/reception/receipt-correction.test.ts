@@ -30,7 +30,7 @@ test('two people correct one receipt: each keeps what the other changed, and the
   await expect(correctReceipt(ref, { drcPercent: 40 }, by)).rejects.toThrow('người khác xóa')
 })
 
-test('what was typed without a line is stored once; a figure that somebody else corrected meanwhile stays until it is sent again', async () => {
+test('what was typed without a network is stored once; a figure that somebody else corrected meanwhile stays until it is sent again', async () => {
   const { documents } = await withBackend()
   const entry = (values: object, before: object): LateRecord => ({
     collection: 'factoryReceipts',
@@ -75,7 +75,7 @@ test('what was typed without a line is stored once; a figure that somebody else 
   expect(used()!.tt!.va_do).toBe(13)
 })
 
-test('a note that was written down before midnight without a line stays one of its day', async () => {
+test('a note that was written down before midnight without a network stays one of its day', async () => {
   const { documents } = await withBackend({})
   const send = (id: string, createdAt: Date) =>
     lateRecords.save(

@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import { db, disableNetwork, enableNetwork } from '#utils/db'
 import { forgetPlans, shiftPlan } from './shift-plans'
 
-test('a tablet that is started while the line is away knows the shifts that it has read', async () => {
+test('a tablet that is started while the network is away knows the shifts that it has read', async () => {
   const plan = { factory: 'A4', date: '2026-12-31', lineSchedules: { muTap: [{ code: 'SX-3', startTime: '22:00' }] } }
   await withBackend({ 'shiftSchedules/A4_2026-12-31': plan })
   const read = (day: string) => shiftPlan(`A4_${day}`)

@@ -70,7 +70,7 @@ function reckon() {
 onChanged('outbox', ({ arrived, refused }) => {
   if (!warehouse.done && !warehouse.failed) return
   if (arrived && !refused) {
-    // What has arrived stands there as it was typed until the list is read anew: the line may be gone again by then.
+    // What has arrived stands there as it was typed until the list is read anew: the network may be gone again by then.
     const here = warehouse.vouchers.filter(({ id }) => !isWaiting(id))
     read = [...new Map([...read, ...here].map((one) => [one.id, one])).values()]
   }

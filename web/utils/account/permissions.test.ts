@@ -83,7 +83,7 @@ test('an auditor is shown what an administrator is shown, also from the server f
   expect(Permissions.isGlobalAdmin()).toBe(true)
 })
 
-test('without a network a part of the rights does not pass for all of them, and the line brings them', async () => {
+test('without a network a part of the rights does not pass for all of them, and the network brings them', async () => {
   const position = { positionId: 'p9', roles: ['duyet'] }
   await withBackend({ ...roles, 'positionRoles/1': { ...position, appId: 'vpp' }, 'positionRoles/2': position })
   const known = () => [Permissions.getAppRoles('vpp'), Permissions.getRoleDefinitions('vpp').length]

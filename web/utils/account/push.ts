@@ -211,7 +211,7 @@ export const FCMHandler = {
     const change = { updatedAt: serverTimestamp() }
     try {
       await forgetSubscription()
-      keepOnDevice(PUSH_TOKEN, undefined) // the next person takes one of his own, also where this line is dead
+      keepOnDevice(PUSH_TOKEN, undefined) // the next person takes one of his own, also where this network is dead
       const all = { tokens: arrayRemove(token), ...change }
       await whenSaved(setDoc.later(doc(db, ALL_TOKENS, uid), all, { merge: true }))
       const last = doc(db, LAST_TOKEN, uid)

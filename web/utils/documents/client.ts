@@ -1,4 +1,4 @@
-// The client of the documents: what it keeps on this device and for which account, its tabs, and the line.
+// The client of the documents: what it keeps on this device and for which account, its tabs, and the network.
 import { onAuthStateChanged, type User } from 'firebase/auth'
 import * as sdk from 'firebase/firestore'
 import { backendApp, auth, isOnPage, overHttps, whenEmbedded } from '#utils/server/backend'
@@ -57,7 +57,7 @@ function takeCacheOf(account: User | null) {
 const TIMEOUT_MS = 3000
 /**
  * What was left from an earlier visit is sent only once documents are used. To open their store takes a phone as long as to draw
- * the page's first rows, which come first where there is a line.
+ * the page's first rows, which come first where there is a network.
  */
 async function useSoon() {
   if (!networkIsAway()) await Promise.race([whenOthersRest(), new Promise((done) => setTimeout(done, TIMEOUT_MS))])
@@ -105,7 +105,7 @@ export async function enableNetwork(of: sdk.Firestore) {
   await sdk.enableNetwork(of)
 }
 
-/** On a line where nothing passes the SDK would wait ten seconds before it answers from the device. */
+/** On a network where nothing passes the SDK would wait ten seconds before it answers from the device. */
 async function followNetwork() {
   await auth.authStateReady()
   if (!auth.currentUser) return

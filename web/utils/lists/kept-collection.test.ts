@@ -199,7 +199,7 @@ test('who left while the whole was read goes on behind what had arrived, and mis
   const { fetch } = globalThis
   let answers = 0
   vi.stubGlobal('fetch', async (...args: Parameters<typeof fetch>) => {
-    // The line ends behind the first piece, once the device has it.
+    // The network ends behind the first piece, once the device has it.
     if (String(args[0]).endsWith('runQuery') && answers++) {
       await onDevice('1249')
       throw new TypeError('Failed to fetch')

@@ -36,7 +36,7 @@ test('without an answer the last whole reading serves, never half a one and neve
   expect(await shown(none)).toEqual([[[], false]])
 })
 
-test('what is read in December serves on New Year’s Day without a line', async () => {
+test('what is read in December serves on New Year’s Day without a network', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-12-31T16:00:00Z') })
   const readings: number[] = []
   const read = async (year: number) => ({ rows: [readings.push(year)], problem: '' })

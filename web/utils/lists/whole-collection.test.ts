@@ -44,7 +44,7 @@ test('who asks past the SDK waits until the server has what this page has writte
   expect(await asked).toMatchObject({ text: 'Lô 3' })
   await stored
 
-  // On a slow line: the client itself holds nothing of what is stored at once or not at all.
+  // On a slow network: the client itself holds nothing of what is stored at once or not at all.
   const slow = addHook({ around: (call, next) => (call.kind === 'save' ? wait(100).then(next) : next()) })
   const saved = setDoc(doc(db, 'cansanluong_lo/c'), { text: 'Lô 4' })
   await allSent()
@@ -53,7 +53,7 @@ test('who asks past the SDK waits until the server has what this page has writte
   slow()
 })
 
-test('nobody goes on waiting for an answer when the line counts as dead', async () => {
+test('nobody goes on waiting for an answer when the network counts as dead', async () => {
   await withBackend()
   const silence = vi
     .spyOn(globalThis, 'fetch')

@@ -90,7 +90,7 @@ export async function readSites(db: Firestore): Promise<Site[]> {
   const read = await Promise.all(
     order.map((col) =>
       sources[col](db)
-        .catch(() => sources[col](db)) // a weak line often answers the second time
+        .catch(() => sources[col](db)) // a weak network often answers the second time
         .catch((error: unknown) => {
           console.warn('[TruSo] đọc lỗi, dùng bản trong máy:', error)
           return before.filter((site) => site.col === col)

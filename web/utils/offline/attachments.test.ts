@@ -37,7 +37,7 @@ test('what waits on a page is not sent in the name of who has signed in beside i
   expect(files.list('checkin_evidence')).toEqual([])
 })
 
-test('where the sign-in has run out without a line, who sends a photo hears that it failed', async () => {
+test('where the sign-in has run out without a network, who sends a photo hears that it failed', async () => {
   await withBackend()
   const asked = vi.spyOn(auth.currentUser!, 'getIdToken')
   onTestFinished(() => asked.mockRestore())

@@ -106,7 +106,7 @@ const underWay = <Result>(send: () => Promise<Result>) => sentAgain(() => whileN
 
 /** Photos that this page has sent, by their path. */
 const addresses = new Map<string, string>()
-/** Each photo goes once, also over a line that breaks between them; the record follows with their addresses. */
+/** Each photo goes once, also over a network that breaks between them; the record follows with their addresses. */
 async function deliver(entry: Entry) {
   if (networkIsSilent()) throw noAnswerError()
   // The file store's SDK stays out of the pages' start.
@@ -115,7 +115,7 @@ async function deliver(entry: Entry) {
     const address =
       addresses.get(path) ??
       (await attachments!.uploadOnce(path, picture).catch((error: unknown) => {
-        // Anything but a missing right is the line, whatever the file store calls it.
+        // Anything but a missing right is the network, whatever the file store calls it.
         if ((error as { code?: string }).code === 'storage/unauthorized') throw error
         throw Object.assign(new Error(reasonOf(error), { cause: error }), { code: 'unavailable' })
       }))
@@ -141,7 +141,7 @@ export async function sendEntries(
   await fieldStoreReady
   let refusal: unknown
   let refused = 0
-  /** Found no line. A photo may be too much for one that takes all else. */
+  /** Found no network. A photo may be too much for one that takes all else. */
   const away = new Set<Entry>()
   const { sent } = await queue.send(
     async (entry) => {

@@ -26,7 +26,7 @@ test('two runs at the same time send each item once; what fails waits on', async
   ])
 })
 
-test('a correction waits with what it corrects, also when the line comes back between the two', async () => {
+test('a correction waits with what it corrects, also when the network comes back between the two', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const waiting = waitingItems(10, 11, 20)
   const arrived: number[] = []
@@ -44,7 +44,7 @@ test('a correction waits with what it corrects, also when the line comes back be
   expect(arrived).toEqual([20, 10, 11])
 })
 
-test('on a full device an entry takes the place of what the open form keeps of it, and lists stay for days without a line', async () => {
+test('on a full device an entry takes the place of what the open form keeps of it, and lists stay for days without a network', async () => {
   emptyDevice()
   localStorage.setItem('catalog:units', '"x"')
   const kept: unknown[] = []

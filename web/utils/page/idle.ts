@@ -33,20 +33,20 @@ const TIMEOUT_MS = 30_000
 const late = () => new Promise((done) => setTimeout(done, TIMEOUT_MS, 'late'))
 
 /** The service worker brings what nobody has asked for yet: not before this ends, or the page is closed. */
-export const holdLine = (until: Promise<unknown>) =>
+export const holdNetwork = (until: Promise<unknown>) =>
   void globalThis.navigator?.locks
     ?.request('line', { mode: 'shared' }, () => Promise.race([until, late()]))
     .catch(() => {}) // a page that is being closed
 
 const first = new Set<Promise<unknown>>()
-/** What the person waits for: the line, and a weak phone's time, are its own until it ends. */
+/** What the person waits for: the network, and a weak phone's time, are its own until it ends. */
 export function goesFirst(work: Promise<unknown>) {
   const over: Promise<unknown> = work.then(
     () => first.delete(over),
     () => first.delete(over),
   )
   first.add(over)
-  holdLine(over)
+  holdNetwork(over)
 }
 
 /** Settles when nothing of that is left and the browser is idle; after half a minute it waits no longer. */

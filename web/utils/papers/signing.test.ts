@@ -73,7 +73,7 @@ function relay(answer: (sent: any, operation: string) => [status: number, body: 
   return asked
 }
 
-test('who signs on the phone that waits is heard, though it slept past the limit and wakes without a line', async () => {
+test('who signs on the phone that waits is heard, though it slept past the limit and wakes without a network', async () => {
   const answers = [
     () => Promise.reject(new TypeError('Failed to fetch')),
     () => Response.json({ status: 'signed', signedPdfUrl: 'a' }),

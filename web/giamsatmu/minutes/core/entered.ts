@@ -1,4 +1,4 @@
-// What somebody entered in a block, on top of what others have stored there meanwhile: a garden may be without a line for a
+// What somebody entered in a block, on top of what others have stored there meanwhile: a garden may be without a network for a
 // whole morning, and nobody's findings are lost.
 import type { MinutesBlock } from '#records/supervision-minutes'
 import { merge } from '#utils/together/merge'

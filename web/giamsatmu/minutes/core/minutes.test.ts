@@ -30,7 +30,7 @@ test('the code of minutes names day, team, point and group, and counts on', () =
   expect([withNumber(start, 8), withNumber(start, 100)]).toEqual([`${start}08`, `${start}100`])
 })
 
-test('of two people who entered the same item, one of them without a line, neither loses a word', () => {
+test('of two people who entered the same item, one of them without a network, neither loses a word', () => {
   const stored = {
     gioCao: '02:30',
     gioTrut: '',

@@ -63,7 +63,7 @@ test('a proposed code that a colleague used meanwhile gives way to the next one;
   expect(draft.code.slice(-3)).toBe('002')
 })
 
-test('records that two people made under one code without a line get two, and the trail says so', async () => {
+test('records that two people made under one code without a network get two, and the trail says so', async () => {
   const { documents } = await start('user')
   const file = () => new File(['%PDF'], 'a.pdf', { type: 'application/pdf' })
   const make = (code: string) => storeRecord({ ...about, code, file: file(), isConfidential: false })

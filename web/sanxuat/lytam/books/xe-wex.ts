@@ -181,11 +181,11 @@ const body = () => {
 }
 
 /** What is left of a truck say the weighbridge and the other factories' tanks. */
-const NEEDS_LINE = 'Nạp xe từ WEX cần có mạng để đối chiếu phiếu cân và hồ của nhà máy khác'
+const NEEDS_NETWORK = 'Nạp xe từ WEX cần có mạng để đối chiếu phiếu cân và hồ của nhà máy khác'
 
 function moWex() {
   if (!mayOrRefuse('create')) return
-  if (networkIsAway()) return showToast(`${NEEDS_LINE}. Hãy nạp khi có mạng.`, 'warning')
+  if (networkIsAway()) return showToast(`${NEEDS_NETWORK}. Hãy nạp khi có mạng.`, 'warning')
   state.day = TabLyTam._ngay
   void load()
   moModal(`Nạp xe từ WEX — ${showDay(state.day)}`, body, { save: luuWex, saveLabel: 'Nạp xe đã chọn', size: 'xl' })
@@ -239,7 +239,7 @@ async function luuWex() {
     chosen.push(one)
   }
   if (!chosen.length) return refuse('Chưa chọn xe nào')
-  if (networkIsAway()) return refuse(`${NEEDS_LINE}. Xe đã chọn vẫn còn đây, hãy bấm lại khi có mạng`)
+  if (networkIsAway()) return refuse(`${NEEDS_NETWORK}. Xe đã chọn vẫn còn đây, hãy bấm lại khi có mạng`)
   const typed = typedBefore(
     chosen.map(({ entry }) => entry),
     bookRows('xe'),

@@ -14,7 +14,7 @@ vi.mock('firebase/functions', () => ({
   },
 }))
 
-test('a call on a line that dies fails soon, and the next press means the same call', async () => {
+test('a call on a network that dies fails soon, and the next press means the same call', async () => {
   vi.resetModules() // those of the tests' set-up are real
   const [{ callFunction }, { changed }] = await Promise.all([import('#utils/server/functions'), import('#utils/news')])
   const first = callFunction('allocate', { litres: 12 })
