@@ -41,7 +41,7 @@ export const addressesOf = ({ phone, email, personalEmail }: Partial<Personnel>)
 /** Letters of a field that says who signs. */
 const MAX_LENGTH = 300
 /** Such a field may be sent as a list, or hold several: nobody knows which of them the service takes. */
-function partsOf(...fields: unknown[]) {
+function valuesIn(...fields: unknown[]) {
   const told = fields.map((field) => JSON.stringify(field ?? ''))
   if (told.some(({ length }) => length > MAX_LENGTH))
     throw new FunctionError('INVALID_ARGUMENT', 'Số điện thoại, email hoặc CCCD quá dài.')
@@ -54,11 +54,11 @@ function partsOf(...fields: unknown[]) {
  */
 function checkSigner({ caller: { uid }, backend }: Call, input: Data) {
   const { documents } = backend
-  const phones = partsOf(input.phoneNumber, input.creatorPhone).map(phoneKey).filter(Boolean)
-  const emails = partsOf(input.email, input.creatorEmail).flatMap((part) =>
+  const phones = valuesIn(input.phoneNumber, input.creatorPhone).map(phoneKey).filter(Boolean)
+  const emails = valuesIn(input.email, input.creatorEmail).flatMap((part) =>
     part.split(/[\s<>]+/).flatMap((one) => mailbox(one) || []),
   )
-  const cards = partsOf(input.soCccd, input.creatorCccd).map((part) => part.replace(/\D/g, ''))
+  const cards = valuesIn(input.soCccd, input.creatorCccd).map((part) => part.replace(/\D/g, ''))
   const people = documents.list<Personnel>(PERSONNEL).filter(({ data }) => canAct(data))
   const whose = (isOf: (one: Personnel) => boolean) => people.filter(({ data }) => isOf(data)).map(({ id }) => id)
   const shared = documents.get<SharedAddresses>(`${SHARED_ADDRESSES}/${uid}`)?.all ?? []

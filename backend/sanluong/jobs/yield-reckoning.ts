@@ -129,7 +129,7 @@ export const lotYield = onThread(
 /** Days that are reckoned at a time. */
 const BATCH_DAYS = 7
 
-function* partsOf(from: string, to: string) {
+function* stretchesOf(from: string, to: string) {
   for (let first = from; first <= to; first = addDays(first, BATCH_DAYS)) {
     const last = addDays(first, BATCH_DAYS - 1)
     yield [first, last < to ? last : to] as const
@@ -208,7 +208,7 @@ export const reckonYear = onThread(import.meta.url, 'reckonYear', async (documen
     for (const operations of days.values()) await store(operations)
   }
 
-  for (const [from, to] of partsOf(newYear, asOf)) {
+  for (const [from, to] of stretchesOf(newYear, asOf)) {
     const { period, rules } = await engine.fetchPeriod(from, to)
     counts.weighings += period.weighings.length + period.outside.weighings.length
     counts.harvest += period.harvest.length + period.outside.harvest.length
@@ -222,7 +222,7 @@ export const reckonYear = onThread(import.meta.url, 'reckonYear', async (documen
     // A cycle that began with the year leaves the old one as it was.
     const since = cutoff < newYear ? cutoff : firstKept(documents, lastYear)
     const old = yieldEngine({ documents }, since)
-    for (const [from, to] of partsOf(lastYear, addDays(newYear, -1))) {
+    for (const [from, to] of stretchesOf(lastYear, addDays(newYear, -1))) {
       if (cutoff >= newYear && to < since) continue
       const { period, rules } = await old.fetchPeriod(from, to)
       await storeDays(from, to, dayTables(period, teams, rules))

@@ -6,7 +6,7 @@ import { SanluongQuyHoach } from '#sanluong/planning/planning'
 import { modules } from '#utils/modules'
 import { showNumber, sum } from '#utils/numbers'
 
-const partsOf = (key: string) => SanluongQuyHoach.getLinks().filter(({ loKey }) => loKey === key)
+const linksOf = (key: string) => SanluongQuyHoach.getLinks().filter(({ loKey }) => loKey === key)
 
 SanluongDossier.register({
   id: 'quyhoach',
@@ -14,15 +14,15 @@ SanluongDossier.register({
   label: 'Quy hoạch',
   order: 10,
   an: () => !modules.CAN_QUYHOACH,
-  badge: ({ key }) => partsOf(key).filter(({ laConLai }) => !laConLai).length || '',
+  badge: ({ key }) => linksOf(key).filter(({ laConLai }) => !laConLai).length || '',
   ahead: () => SanluongQuyHoach.load(),
   async render({ key, mapArea, lo }) {
     await SanluongQuyHoach.load()
     return () => {
-      const parts = partsOf(key).sort((a, b) => (a.namBanGiao || 9999) - (b.namBanGiao || 9999))
-      if (!parts.length) return empty('Lô này không có trong lộ trình quy hoạch.', nothing, '📐')
+      const links = linksOf(key).sort((a, b) => (a.namBanGiao || 9999) - (b.namBanGiao || 9999))
+      if (!links.length) return empty('Lô này không có trong lộ trình quy hoạch.', nothing, '📐')
       const area = (kept: boolean) =>
-        sum(parts.filter(({ laConLai }) => !!laConLai === kept).map(({ dienTich }) => Number(dienTich)))
+        sum(links.filter(({ laConLai }) => !!laConLai === kept).map(({ dienTich }) => Number(dienTich)))
       const whole = Number(lo.dienTich) || mapArea
       return html`<p>
           Thu hồi <b class="text-danger">${showNumber(area(false), 2)} ha</b>, giữ lại
@@ -30,7 +30,7 @@ SanluongDossier.register({
           >${whole ? ` · lô rộng ${showNumber(whole, 2)} ha` : ''}
         </p>
         <div class="d-grid gap-2">
-          ${parts.map(
+          ${links.map(
             ({ duAn, nhom, laConLai, namBanGiaoRaw, namBanGiao, dienTich, soManh = 1 }) =>
               html`<article class="sld-card">
                 <b>${laConLai ? '🌳 Cao su giữ lại' : duAn}</b>

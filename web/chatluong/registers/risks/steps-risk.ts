@@ -16,7 +16,7 @@ const scopes = { hoatdong: 'hoạt động thử nghiệm (§8.5)', khachquan: '
 type Part = keyof typeof scopes
 const parts = Object.keys(scopes) as Part[]
 const covers = ({ phamVi }: RiskRound, part: Part) => phamVi === part || phamVi === 'caihai'
-const partsOf = (row: RiskRound) => parts.filter((part) => covers(row, part))
+const coveredParts = (row: RiskRound) => parts.filter((part) => covers(row, part))
 
 const register = async () => (await import('./risks')).QlclRisk
 
@@ -25,13 +25,13 @@ const rounds = () => book.rows.filter((one) => !isGone(one))
 
 /** A later round that was approved and covers as much takes its place. */
 export const isReplaced = (row: RiskRound, all: readonly RiskRound[]) =>
-  partsOf(row).length > 0 &&
+  coveredParts(row).length > 0 &&
   all.some(
     (one) =>
       one.id !== row.id &&
       one.trangThai === 'daduyet' &&
       one.ngayThucHien > row.ngayThucHien &&
-      partsOf(row).every((part) => covers(one, part)),
+      coveredParts(row).every((part) => covers(one, part)),
   )
 
 /** None were found; not told yet is another thing. */
@@ -48,7 +48,7 @@ function inScope(row: RiskRound): StepResult {
   return left.length
     ? missing('mo', `Năm ${nam} chưa đánh giá ${left.map((part) => scopes[part]).join(', ')}.`)
     : done(
-        `Đợt này: ${partsOf(row)
+        `Đợt này: ${coveredParts(row)
           .map((part) => scopes[part])
           .join(', ')}`,
       )

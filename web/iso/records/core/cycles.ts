@@ -71,16 +71,16 @@ const forms: Record<CycleKey, RegExp> = {
   biannual: /^(\d{4})-H([12])$/,
   yearly: /^(\d{4})$/,
 }
-function partsOf(cycle: CycleKey, key: string) {
+function periodIn(cycle: CycleKey, key: string) {
   const found = forms[cycle].exec(key)
   return found && { year: found[1]!, n: +(found[2] ?? 1) }
 }
 
 /** The last day of a period; '' for a key that is not one of the cycle. */
 export function rcPeriodEnd(cycle: string | undefined, key: string): string {
-  const parts = isCycle(cycle) && partsOf(cycle, key)
-  if (!parts) return ''
-  const { year, n } = parts
+  const period = isCycle(cycle) && periodIn(cycle, key)
+  if (!period) return ''
+  const { year, n } = period
   if (cycle === 'daily') return isDay(key) ? key : ''
   if (cycle === 'weekly') return addDays(weekStart(`${year}-01-04`), (n - 1) * 7 + 6)
   return lastDay(`${year}-${pad(n * months[cycle as CycleKey]!)}`)
@@ -94,9 +94,9 @@ export function rcDueDate(cycle: string | undefined, key: string, grace?: unknow
 
 export function rcPeriodLabel(cycle: string | undefined, key: string): string {
   if (cycle === 'yearly') return `Năm ${key}`
-  const parts = isCycle(cycle) && partsOf(cycle, key)
-  if (!parts) return key
-  const { year, n } = parts
+  const period = isCycle(cycle) && periodIn(cycle, key)
+  if (!period) return key
+  const { year, n } = period
   if (cycle === 'daily') return showDay(key) || key
   if (cycle === 'weekly') return `Tuần ${n}/${year}`
   if (cycle === 'monthly') return showMonth(key)
