@@ -18,7 +18,7 @@ import { sendJson, TooLarge } from './http'
 import { type Identity, openIdentity, type IdentityOptions } from './identity/index'
 import { startJobs } from './jobs/index'
 import { openLive } from './live/index'
-import { noteOwnPassword, takeOverGuarded } from './nhansu/jobs/leaders'
+import { noteOwnPassword, takeOverLeaders } from './nhansu/jobs/leaders'
 import { LOST_NUMBERS } from '#records/lost-numbers'
 import { directionsService } from './outside/directions'
 import { sendPasswordLetter } from './outside/mail'
@@ -104,7 +104,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
     ...options.identity,
   })
   watchRights(store, identity)
-  if (!reading) takeOverGuarded({ documents, identity })
+  if (!reading) takeOverLeaders({ store, documents, identity })
   const { verify } = identity
   const mayOf: MayOf = (caller, reading) => (right) => hasRight(rightsHeldBy(store, caller), right, reading)
   const find = ((collection, ...where) =>

@@ -6,6 +6,7 @@ import { setWrite, updateWrite } from '#backend/documents/plain'
 import { sample as access } from '#backend/nhansu/seed/access'
 import { sample as factoryRights } from '#backend/sanxuat/seed/factory-rights'
 import { sample as gardenRights } from '#backend/sanluong/seed/garden-rights'
+import { takeOverLeaders } from '#backend/nhansu/jobs/leaders'
 import { sample as hr } from '#backend/nhansu/seed/hr'
 import { accounts } from '#backend/seed/index'
 import { sample as organisation } from '#backend/seed/organisation'
@@ -349,6 +350,18 @@ test('a colleague of her own making takes no head’s account, nor does one with
   backend.documents.set(records('khong-ten'), nameless)
   backend.documents.set('categoryPositions/moi', { name: 'Nhân viên mới', level: 7 })
   expect(await clerk.change('categoryPositions/moi', { level: 1 })).toBe(false)
+})
+
+test('after an update nobody who leads already is asked for another password', async () => {
+  const [lan, minh] = [await clerk.hires('lan', place), await clerk.hires('minh', { position: 'chuyen-vien' })]
+  for (const uid of [lan, minh]) await chooses(uid)
+  // As an earlier build left them: she leads, and her account still names who made it.
+  backend.documents.set('positionRoles/1', { positionId: 'nhan-vien', appId: 'diemdanh', roles: ['admin'] })
+  backend.documents.set(`loweredPeople/${minh}`, {})
+  takeOverLeaders(backend)
+  expect(await clerk.change('categoryDepartments/hanh-chinh', { name: 'Khối văn phòng' })).toBe(true)
+  expect(await as(lan).reads(CHECKINS)).toBe(true)
+  expect(await resetBy(clerk, minh)()).toBe(false)
 })
 
 test('whoever was in a wrong position before he had a password of his own gets a new one from her', async () => {

@@ -6,6 +6,7 @@ import { rightsOf } from '#backend/rules/rights-of'
 import { sendPush } from '#backend/outside/push'
 import type { Backend } from '#backend/services'
 import { USER_NOTIFICATIONS, type UserNotification } from '#records/notices'
+import { PERSONNEL } from '#records/personnel'
 import { ALL } from '#utils/account/rights'
 import { onWrite } from '#backend/jobs/index'
 
@@ -19,8 +20,13 @@ export function noteOwnPassword(people: People, uid: string) {
   if (leadsWithOwnPassword(people, uid)) people.identity.forgetMaker(uid)
 }
 
-/** Earlier builds kept them among the documents. */
-export function takeOverGuarded({ documents, identity }: Pick<Backend, 'documents' | 'identity'>) {
+/**
+ * Earlier builds kept the guarded among the documents, and knew otherwise whom they had asked: who leads by now would be
+ * asked again with the next position that somebody renames.
+ */
+export function takeOverLeaders(backend: People & Pick<Backend, 'documents'>) {
+  const { documents, identity } = backend
+  for (const { id } of documents.list(PERSONNEL)) if (identity.makerOf(id)) noteOwnPassword(backend, id)
   for (const { id, path } of ['loweredPeople', 'everLed'].flatMap((name) => documents.list(name))) {
     identity.guard(id)
     documents.delete(path)
