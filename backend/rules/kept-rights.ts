@@ -23,6 +23,8 @@ interface Book {
   rights: Map<string, Rights>
   /** What was read for them of the collections that `rightsCollections` names. */
   read: Map<string, unknown>
+  /** Whom a colleague has made a leader, and who: it may be a slip until anybody else changes rights. */
+  raised: Map<string, string>
   /** Some rights end with a day; tests begin with other data. */
   of: string
 }
@@ -72,34 +74,40 @@ export function readerOf(store: Store): WholeReader {
  * functions, which write past the judge, ask for themselves. Null as a document: a deletion.
  *
  * Whoever sets colleagues' passwords could make a leader one of them for a minute: his is the administrators' from here on.
+ * But not after a slip that she takes back herself: one wrong level makes leaders of all who hold a position.
  */
 export function gainedBy(store: Store, uid: string, writes: Record<string, object | null>): string {
   const mine = rightsIn(store, uid)
   if (mine.has(ALL)) return ''
   const written = new Map(Object.entries(writes)) as Map<string, Data | null>
-  const { gained, lowered } = rightsMoved(readerOf(store), written, uid, mine)
-  for (const one of lowered) passwords.get(store)?.guard(one, uid)
+  const { gained, lowered, raised } = rightsMoved(readerOf(store), written, uid, mine)
+  const book = bookOf(store)
+  for (const one of lowered) if (book.raised.get(one) !== uid) passwords.get(store)?.guard(one, uid)
+  for (const one of raised) book.raised.set(one, uid)
   return gained
 }
 
 /** Of these the other fields change every day. */
 const fields: Record<string, readonly string[]> = { [PERSONNEL]: rightsFields, [COL.workers]: ['idphongban'] }
 
-const forget = ({ rights, read }: Book) => {
+/** `by`: who has changed something. */
+const forget = ({ rights, read, raised }: Book, by?: string) => {
   rights.clear()
   read.clear()
+  for (const [uid, writer] of raised) if (writer !== by) raised.delete(uid)
 }
 
 function open(store: Store) {
-  const book: Book = { rights: new Map(), read: new Map(), of: '' }
+  const book: Book = { rights: new Map(), read: new Map(), raised: new Map(), of: '' }
   books.set(store, book)
-  store.onCommit(({ changes }) => {
+  store.onCommit(({ changes, by }) => {
     for (const { path, before, after } of changes) {
       const collection = path.slice(0, path.indexOf('/'))
       const names = fields[collection]
-      if (!(names || rightsCollections.has(collection)) || (!book.rights.size && !book.read.size)) continue
+      const isEmpty = !book.rights.size && !book.read.size && !book.raised.size
+      if (!(names || rightsCollections.has(collection)) || isEmpty) continue
       const [old, next] = names ? [before, after].map((one) => one && fromFields(one.fields)) : []
-      if (!names || names.some((name) => !isSameValue(old?.[name], next?.[name]))) forget(book)
+      if (!names || names.some((name) => !isSameValue(old?.[name], next?.[name]))) forget(book, by)
     }
   })
   return book

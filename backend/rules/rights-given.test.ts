@@ -364,6 +364,24 @@ test('after an update nobody who leads already is asked for another password', a
   expect(await resetBy(clerk, minh)()).toBe(false)
 })
 
+test('a clerk’s slip is hers to put right, and hides no leader whom an administrator makes after it', async () => {
+  const lan = await clerk.hires('lan', place)
+  await chooses(lan)
+  const level = (one: number) => () => clerk.change('categoryPositions/nhan-vien', { level: one })
+  const slip = { mistyped: level(3), meanwhile: resetBy(clerk, lan), right: level(8), reset: resetBy(clerk, lan) }
+  expect(await done(slip)).toEqual(['mistyped', 'right', 'reset'])
+  await chooses(lan)
+  const further = { userId: lan, departmentId: 'hanh-chinh', positionId: 'truong-phong' }
+  const tries = {
+    'the same before': () => clerk.set('employeePositions/1', further),
+    'made a leader': () => admin.change(records(lan), head),
+    'taken back': () => clerk.change('employeePositions/1', { positionId: 'nhan-vien' }),
+    lowered: () => clerk.change(records(lan), place),
+    reset: resetBy(clerk, lan),
+  }
+  expect(await done(tries)).toEqual(['the same before', 'made a leader', 'taken back', 'lowered'])
+})
+
 test('whoever was in a wrong position before he had a password of his own gets a new one from her', async () => {
   const mai = await clerk.hires('mai')
   const tries = {

@@ -157,18 +157,19 @@ export const accountsReached = (...write: Parameters<typeof reachedBy>) =>
 
 /**
  * What these writes do to people's rights, for a writer who held `mine` and is no administrator: the first right that they bring
- * about and that he may not give (none: ''), and who leads others no longer.
+ * about and that he may not give (none: ''), who leads others no longer, and which ordinary colleagues do from now on.
  */
 export function rightsMoved(
   before: WholeReader,
   written: ReadonlyMap<string, Data | null>,
   writer: string,
   mine: Rights,
-): { gained: string; lowered: string[] } {
+): { gained: string; lowered: string[]; raised: string[] } {
   const after = readerAfter(before, written)
   const people = new Set([...written].flatMap(([path, data]) => accountsReached(after, path, before.get(path), data)))
   const may = (right: string) => mayGive(mine, right)
   const lowered: string[] = []
+  const raised: string[] = []
   for (const uid of people) {
     const [old, next] = [rightsAtWork(before, uid), rightsAtWork(after, uid)]
     const records = [before, after].map((reader) => reader.get(`${PERSONNEL}/${uid}`))
@@ -177,8 +178,9 @@ export function rightsMoved(
       firstGained(old, next, uid === writer ? (one) => hasRight(mine, one) : may) ||
       firstLowered(old, next, may) ||
       movesDirector(old, records, may)
-    if (right) return { gained: `${right} of ${uid}`, lowered: [] }
+    if (right) return { gained: `${right} of ${uid}`, lowered: [], raised: [] }
     if (rightsAbove(old, next).length) lowered.push(uid)
+    else if (rightsAbove(next, old).length && !rightsAbove(old, new Set()).length) raised.push(uid)
   }
-  return { gained: '', lowered }
+  return { gained: '', lowered, raised }
 }
