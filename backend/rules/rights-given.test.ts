@@ -212,6 +212,8 @@ test('who may reset a password does not come to rights by it, wherever they stan
     backend.documents.set(path, free)
   }
   expect(await reset()).toBe(true)
+  backend.documents.update(records(approver), { appRolesCache: { nortanegreen: { roles: ['QUAN_TRI'] } } })
+  expect(await reset()).toBe(false)
 })
 
 test('an account whose password somebody else knows has no more rights over others than he', async () => {

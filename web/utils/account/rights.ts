@@ -113,7 +113,7 @@ export function rightKind(right: string): Required<Pick<Kind, 'leads'>> & Kind {
   while (!Object.hasOwn(kinds, name) && /[.:]/.test(name)) name = name.replace(/[.:][^.:]*$/, '')
   const kind = kinds[name] ?? chosen
   const isWhole = kind === ofRoles && right === name // of an application
-  return { leads: isWhole || /approve|admin|manage/i.test(right), ...kind }
+  return { leads: isWhole || /approve|admin|manage|quan_tri/i.test(right), ...kind }
 }
 
 export type May = (right: Right) => boolean
