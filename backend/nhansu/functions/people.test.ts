@@ -68,6 +68,8 @@ test('nobody but an administrator gives more rights than his own', async () => {
   expect(await worked(tries)).toEqual(['phone', 'manager'])
   await withBackend(company, { as: leader })
   expect(await worked(tries)).toEqual(['phone'])
+  const elsewhere = callFunction('resetPersonnelPassword', { personnelId: 'far', newPassword: 'a new one' })
+  await expect(elsewhere).rejects.toThrow('nhờ quản trị viên')
 })
 
 test('who signs for the latex as a driver gets a new password from administrators alone', async () => {

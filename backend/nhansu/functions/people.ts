@@ -70,7 +70,7 @@ callable('holdersOfCards', adminsOnly, ({ data, backend }) =>
 // ---- the older personnel list
 
 const refuse = () => {
-  throw new FunctionError('PERMISSION_DENIED', 'Bạn không có quyền làm việc này với người này.')
+  throw new FunctionError('PERMISSION_DENIED', 'Bạn không có quyền làm việc này với người này. Hãy nhờ quản trị viên.')
 }
 
 function keeping(call: Call) {
