@@ -212,7 +212,11 @@ test('who may reset a password does not come to rights by it, wherever they stan
     backend.documents.set(path, free)
   }
   expect(await reset()).toBe(true)
-  backend.documents.update(records(approver), { appRolesCache: { nortanegreen: { roles: ['QUAN_TRI'] } } })
+  await chooses(approver)
+  for (const id of [approver, 'vanphong'])
+    expect(await admin.calls('cfpDatVaiTro', { id, vai_tro: 'QUAN_TRI' })).toBe(true)
+  expect(await reset()).toBe(false)
+  expect(await clerk.calls('cfpBoVaiTro', { id: approver })).toBe(true)
   expect(await reset()).toBe(false)
 })
 

@@ -96,6 +96,8 @@ function note(call: Call, uid: string, before: string[], after: string[]) {
     changes: { before, after },
     ip: 'app-nortanegreen',
   } satisfies RightsChange)
+  // As whoever takes a leader's place by the records of people: see `gainedBy`.
+  if (before.includes('QUAN_TRI') && !isAdmin(askerOf(call))) call.backend.identity.guard(uid, call.caller.uid)
 }
 
 /** A new account, by its sign-in name, or a changed one, by its id. */
