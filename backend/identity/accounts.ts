@@ -355,7 +355,7 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
       return update(account.uid, { password })
     },
     clear: () => {
-      db.exec('delete from accounts; delete from makers; delete from codes')
+      db.exec('delete from accounts; delete from makers; delete from guarded; delete from codes')
       for (const each of [guesses, allGuesses, wrong, expected, ...letters]) each.clear()
     },
     close: () => db.close(),
