@@ -28,6 +28,7 @@ import { COL_HR } from '#records/personnel-files'
 import { APPROVAL_SETTINGS, REPORT_NUMBERS } from '#records/quality-reports'
 import { FACTORY_SETTINGS } from '#records/shift-schedules'
 import type { Unit } from '#records/units'
+import { addDays, today } from '#utils/dates'
 import { backendApp } from '#utils/server/backend'
 import { settings } from '#utils/settings'
 import { readerOf } from './kept-rights'
@@ -205,6 +206,11 @@ test('who may reset a password does not come to rights by it, wherever they stan
     [`${FUEL_CATALOGS}/vi`, { quanLy: [approver] }, { quanLy: [] }],
     [`${COL.rights}/hr_access`, { grants: { [approver]: { scope: '*', pii: true } } }, { grants: {} }],
     [`${LAB_ASSIGNMENTS}/1`, { userId: address('phe-duyet'), permissions: { canApprove: true } }, { deleted: true }],
+    [
+      `${LAB_ASSIGNMENTS}/1`,
+      { userId: approver, permissions: { canApprove: true }, validTo: addDays(today(), -1) },
+      { userId: approver, permissions: { canApprove: true }, validTo: addDays(today(), -8) },
+    ],
   ]
   for (const [path, held, free] of places) {
     backend.documents.set(path, held)

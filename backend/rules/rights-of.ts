@@ -44,7 +44,7 @@ import { listedIdentifiers, isListed } from '#sanxuat/core/rights'
 import { grantsByAccount } from '#sanluong/workforce/core/hr-grants'
 import { assignmentOn, laboratoryRights } from '#chatluong/frame/core/assignments'
 import { applications, mayOpen } from '#utils/account/applications'
-import { today } from '#utils/dates'
+import { addDays, today } from '#utils/dates'
 import { ALL, hasRight, type Rights } from '#utils/account/rights'
 import { documentId, plainCode } from '#utils/text'
 import { placeIds, type Reader } from './place-ids'
@@ -204,8 +204,8 @@ export const isNamed = (name: unknown, uid: string, { email, username }: Personn
 const isAlone = ({ find }: Reader, name: string) =>
   find(PERSONNEL, 'email', '>', name).filter(({ email }) => String(email).startsWith(name)).length < 2
 
-/** `soon`: also what begins on a later day. */
-function listed(reader: Reader, uid: string, person: Personnel, soon: boolean) {
+/** `around`: also what begins on a later day, or ended within a week: nobody gets at a password by the last day that he sets. */
+function listed(reader: Reader, uid: string, person: Personnel, around: boolean) {
   const rights: string[] = []
   const { department = '' } = person
   const factory = reader.get(`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`) as FactoryRightsDocument | null
@@ -247,7 +247,9 @@ function listed(reader: Reader, uid: string, person: Personnel, soon: boolean) {
     const tasks = names.flatMap(
       (name) => reader.find(LAB_ASSIGNMENTS, 'userId', '==', name) as unknown as LabAssignment[],
     )
-    return assignmentOn(today(), soon ? tasks.map((one) => ({ ...one, validFrom: null })) : tasks, () => true)
+    if (!around) return assignmentOn(today(), tasks, () => true)
+    const begun = tasks.map((one) => ({ ...one, validFrom: null }))
+    return assignmentOn(addDays(today(), -7), begun, () => true)
   }
   const { email = '' } = person
   const [name] = email.split('@')
