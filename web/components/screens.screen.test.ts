@@ -2,7 +2,9 @@ import { html } from 'lit-html'
 import { expect, test, vi } from 'vitest'
 import { reasonOf } from '#utils/reason'
 import { ask, openDialog } from './dialog'
+import { today } from '#utils/dates'
 import { answerSource } from '#utils/network'
+import { changed } from '#utils/news'
 import { forget, unsearched } from './page/drawing'
 import { drawNow, failure, redraw, show, typed } from './screens'
 import { openTab } from './page/tab-files'
@@ -30,6 +32,17 @@ test('a failing view does not stop the others, a hidden one waits, a view may br
   drawNow()
   expect(field('#tab').textContent).toBe('2')
   for (const id of ['bad', 'inner', 'good', 'tab']) forget(id)
+})
+
+test('a page that stays open over midnight shows the new day', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-12-31T23:50+07:00') })
+  document.body.innerHTML = '<div id="day"></div>'
+  show('day', today)
+  vi.setSystemTime(new Date('2027-01-01T00:05+07:00'))
+  changed('day')
+  await expect.poll(() => field('#day').textContent).toBe('2027-01-01')
+  forget('day')
+  vi.useRealTimers()
 })
 
 test('the list follows a letter of the search by itself, and at once for who presses Enter; what stands beside it, other changes', async () => {

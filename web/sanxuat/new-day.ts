@@ -1,10 +1,6 @@
 // On a page that stayed open over night: the way to the new day's books. The night shift goes on with its own.
 import { html, nothing } from 'lit-html'
-import { redraw } from '#components/screens'
 import { showDay, today } from '#utils/dates'
-import { onNewDay } from '#utils/page/present'
-
-onNewDay(redraw)
 
 /** `since`: the present day when the day in view was opened. Who comes in the morning should not write into yesterday's. */
 export const newDayButton = (shown: string, since: string | undefined, go: () => unknown) =>

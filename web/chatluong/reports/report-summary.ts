@@ -39,6 +39,7 @@ import { readValue, writeValue } from '#utils/lists/catalog-store'
 import { showDay, showDayTime, thisMoment, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
+import { onNewDay } from '#utils/page/present'
 import { deviation, mean, showNumber } from '#utils/numbers'
 import { byNumber, type JudgedLot, judgeLot, reportLots } from './report-lots'
 import { exportReportPDF } from './summary-pdf'
@@ -172,6 +173,7 @@ function setReportPreset(preset: ReportPreset | 'custom') {
   keepUp()
   compute()
 }
+onNewDay(() => report.from && setReportPreset(report.preset))
 
 async function openSummaryReportModal() {
   report.standard = activeStandard()

@@ -4,9 +4,10 @@ import { withBackend } from '#backend/testing'
 import { SAMPLES } from '#records/laboratory'
 import type { SvrSample } from '#records/laboratory-samples'
 import { addDays, today } from '#utils/dates'
+import { changed } from '#utils/news'
 import { askDay, withDay } from './day-first'
 import { bookView } from './sample-list'
-import { startToday } from './sample-state'
+import { sampleFilter, startToday } from './sample-state'
 
 test('what was prepared today stands there before the book, and the older copy of a device does not take it away', async () => {
   const yesterday = addDays(today(), -1)
@@ -31,4 +32,13 @@ test('what was prepared today stands there before the book, and the older copy o
   ] as SvrSample[]
   expect(withDay(kept).map(({ id }) => id)).toEqual(['old', 'moved', 'new'])
   expect(withDay([])).toEqual([]) // a day alone is no book
+})
+
+test('a book that stays open over night goes on to the new day', () => {
+  startToday()
+  const next = addDays(today(), 1)
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 86_400_000 })
+  changed('day')
+  expect(sampleFilter.prepDate).toBe(next)
+  vi.useRealTimers()
 })

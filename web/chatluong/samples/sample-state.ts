@@ -1,6 +1,7 @@
 // What the books of the first tab show: their days begin with today.
 import type { BookFilter } from '#chatluong/samples/core/sample-book'
 import { today } from '#utils/dates'
+import { onNewDay } from '#utils/page/present'
 
 export const sampleFilter: BookFilter & { deleted: boolean } = {
   prepDate: '',
@@ -21,6 +22,7 @@ export function followToday() {
   }
   day = now
 }
+onNewDay(followToday)
 
 /** An empty day becomes today. */
 export function startToday() {

@@ -3,6 +3,7 @@ import { noChange, render } from 'lit-html'
 import { Directive, directive } from 'lit-html/directive.js'
 import { afterFrame, whenIdle } from '#utils/page/idle'
 import { onChanged } from '#utils/news'
+import { onNewDay } from '#utils/page/present'
 import { SLICE_MS } from '#utils/page/slices'
 import { phoneScreen } from './phone'
 import { reachLists } from './reach-lists'
@@ -190,3 +191,4 @@ function draw(id: string, view: View) {
 }
 
 onChanged('network', redraw)
+onNewDay(redraw) // figures of "hôm nay"

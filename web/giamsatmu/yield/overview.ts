@@ -6,6 +6,7 @@ import { redraw } from '#components/screens'
 import { readerOf } from '#components/tables/reading'
 import { doiName, showFigure, figureTile, figureTiles } from '#giamsatmu/page'
 import { showDay, showShortDay, today } from '#utils/dates'
+import { onNewDay } from '#utils/page/present'
 import { aggByDoi, completion, planLevel, nearPlan, type Plans, type TeamYield } from './core/cumulative'
 import { callYield, countedFrom, type CumulativeTable, loadCum, loadPlans, noPlan } from './tables'
 
@@ -43,6 +44,7 @@ export async function loadHomNay() {
   }
   redraw()
 }
+onNewDay(() => (state.homNay = ''))
 
 /** Up to which day the figures count, and when they were computed. */
 export const countedUntilNote = ({ lots, ngayChot, chayLuc, dayNguon, noBase, chuaQuiTra }: CumulativeTable) =>

@@ -35,6 +35,7 @@ import { showDay, showDayTime, thisMoment, today } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, runTransaction, writeBatch } from '#utils/db'
 import { faultsOf } from '#utils/documents/declared'
 import { askBeforeLeaving } from '#utils/page/leaving'
+import { keepPresent } from '#utils/page/present'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
@@ -87,6 +88,7 @@ export async function loadHeso() {
 }
 
 export const open = loadHeso
+keepPresent(page, 'from', today, { unless: () => page.drcTyped })
 
 // ---- DRC factors
 

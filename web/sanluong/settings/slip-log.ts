@@ -14,6 +14,7 @@ import { showDay, showDayTime, today } from '#utils/dates'
 import { collection, db, getDocsFromServer, limit, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
+import { keepPresent } from '#utils/page/present'
 import { byText, compareText } from '#utils/text'
 
 /** Entries of one reading: those with the earliest days of the slips. */
@@ -53,6 +54,9 @@ export async function loadAuditLog() {
     return { rows, cut: docs.length === MAX_READ, by: rows.some(({ by }) => by === page.by) ? page.by : '' }
   })
 }
+
+keepPresent(page, 'from', today)
+keepPresent(page, 'to', today, { read: loadAuditLog })
 
 export function open() {
   page.from ||= today()

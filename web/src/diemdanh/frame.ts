@@ -11,6 +11,7 @@ import { nameOfPerson } from '#records/personnel'
 import { showDay, timeNow, today, weekday } from '#utils/dates'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { safeUrl } from '#utils/html'
+import { onNewDay } from '#utils/page/present'
 import { settings } from '#utils/settings'
 
 const tabs: readonly [key: page.TabKey, icon: string, label: string, box: string][] = [
@@ -47,6 +48,7 @@ export function openTab(key: page.TabKey) {
   page.tabOpened(key)
   return true
 }
+onNewDay(() => isOpened && page.tabOpened(current)) // its figures are those of the day
 
 function userCard() {
   const user = page.myRecord()

@@ -16,6 +16,7 @@ import { db, doc } from '#utils/db'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
 import { getDocSoon } from '#utils/lists/read-soon'
+import { onNewDay } from '#utils/page/present'
 import { tabs } from './tabs'
 
 /** What the page reads before its first tab: each file has a `nap` that says itself what failed. */
@@ -76,6 +77,11 @@ async function lookAgain() {
   page.khoang = periodToday()
   if (JSON.stringify([page.tomTat.capNhat, page.khoang]) !== before) await Promise.all([lamMoiVi(), veTheoKhoang()])
 }
+
+onNewDay(() => {
+  looked = 0
+  return lookAgain()
+})
 
 publish({ moTab })
 startPage({ open: initApp, onlyStaff: true })
