@@ -161,9 +161,12 @@ export function openFieldForm<State extends object>(typed: KeptFormOptions<State
     },
   })
   here.dialog = dialog
+  /** What stood there before anything was typed: what came since, the form may have filled in by itself. */
+  let found: typeof seen = {}
   const see = (target: EventTarget | null) => {
+    if (!dialog.changed) found = textsIn(dialog.element)
     const name = target instanceof HTMLElement && 'value' in target && calledOf(target as Field)
-    if (name) seen[name] ??= textIn(target as Field)
+    if (name && name in found) seen[name] ??= found[name]!
   }
   dialog.element.addEventListener('focusin', ({ target }) => see(target))
   if (dialog.element.contains(document.activeElement)) see(document.activeElement) // the first field has it already
