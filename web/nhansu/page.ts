@@ -3,6 +3,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { Personnel, PersonnelPrivate } from '#records/personnel'
 import { thisMoment } from '#utils/dates'
+import { CatalogCache } from '#utils/lists/catalog-cache'
 import { saveSheet } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
 import type { Employee, FactoryRow } from './core/people'
@@ -108,6 +109,7 @@ async function exportExcel() {
 export const NhansuMain = {
   loadAll,
   async refresh() {
+    CatalogCache.recheck()
     await NhansuMain.loadAll()
     showToast('Đã làm mới', 'success')
   },

@@ -5,6 +5,7 @@ import { withBackend } from '#backend/testing'
 import type { Personnel } from '#records/personnel'
 import { auth } from '#utils/server/backend'
 import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
+import { NhansuMain } from './page'
 import { NhansuServices } from './services'
 import { NhansuState } from './state'
 import { formerNumber, othersNumber, whatStays } from './what-stays'
@@ -193,4 +194,14 @@ test('an account that gets a tapper’s number by a slip is asked about', async 
   expect(await othersNumber('CN00012', 'Trần Văn Lạ')).toContain('công nhân Lâm Thị Thu')
   expect(await othersNumber('CN00012', 'Lâm Thị  Thu')).toBe('')
   expect(await othersNumber('CN00013', 'Trần Văn Lạ')).toBe('')
+})
+
+test('who presses "Làm mới" sees what a colleague has changed within the last minute', async () => {
+  const { documents } = await withBackend({ 'categoryPersonnel/a': { hoTen: 'Lan' } })
+  const names = () => NhansuState.allPersonnel.map(({ hoTen }) => hoTen)
+  await NhansuMain.loadAll()
+  expect(names()).toContain('Lan')
+  documents.update('categoryPersonnel/a', { hoTen: 'Lan Anh' })
+  await NhansuMain.refresh()
+  expect(names()).toContain('Lan Anh')
 })
