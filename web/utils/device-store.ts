@@ -79,6 +79,22 @@ export function deviceValue<Value>(key: string): Value | undefined {
   }
 }
 
+/** The same for a choice of this browser tab alone. */
+export function tabText(key: string): string | null {
+  try {
+    return sessionStorage.getItem(key)
+  } catch {
+    return null
+  }
+}
+export function keepInTab(key: string, text: string) {
+  try {
+    sessionStorage.setItem(key, text)
+  } catch {
+    // the next page begins without it
+  }
+}
+
 /**
  * What waits in a queue, without photos. A browser that needs room deletes the databases of a site, and leaves this store: then
  * it is what is left of a day's work.

@@ -21,7 +21,7 @@ import { factories, type FactoryCode } from '#records/factories'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { MAP_COPY } from '#records/garden-map'
 import type { CurrentUser } from '#utils/current-user'
-import { deviceText, keepOnDevice } from '#utils/device-store'
+import { deviceText, keepInTab, keepOnDevice, tabText } from '#utils/device-store'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
@@ -61,7 +61,7 @@ function choosePartner(id: string) {
 
 export function setEudrFactory(factory: string) {
   publish({ currentEudrFactory: factory })
-  sessionStorage.setItem(modules.eudrIsPartner ? PARTNERS_FACTORY : FACTORY, factory)
+  keepInTab(modules.eudrIsPartner ? PARTNERS_FACTORY : FACTORY, factory)
   redraw()
   if (currentTab()) again()
 }
@@ -145,11 +145,11 @@ function toolBar() {
   </div>`
 }
 
-const chosenFactory = () => sessionStorage.getItem(FACTORY) || deviceText(FACTORY)
+const chosenFactory = () => tabText(FACTORY) || deviceText(FACTORY)
 
 /** A partner knows its rubber, not the company's factories: the page opens at the one that works it. */
 async function goWhereGoodsAre() {
-  const chosen = sessionStorage.getItem(PARTNERS_FACTORY)
+  const chosen = tabText(PARTNERS_FACTORY)
   if (chosen) return publish({ currentEudrFactory: chosen })
   try {
     const found = await Promise.all(

@@ -50,6 +50,15 @@ test('tabs follow the rights and the kind of the factory', async () => {
   expect(modules.currentFactory).toBe('A2')
 })
 
+test('a browser that keeps nothing opens the page all the same', async () => {
+  const refuse = () => {
+    throw new DOMException('full', 'QuotaExceededError')
+  }
+  vi.stubGlobal('sessionStorage', { clear() {}, getItem: () => null, setItem: refuse })
+  await be({ tabs: { mes: work }, factories: ['A1'] })
+  expect([modules.currentFactory, shown()]).toEqual(['A1', ['mes']])
+})
+
 test('a form that is open keeps its factory until it is closed, also when the person loses that factory', async () => {
   await be({ tabs: { mes: work }, factories: ['A1'] })
   document.body.insertAdjacentHTML('beforeend', '<div role="dialog"><input type="hidden" id="batchProduct" /></div>')

@@ -23,6 +23,7 @@ import {
 import { showReadOnlyBanner } from '#sanxuat/monitor'
 import { SxPerm } from '#sanxuat/perm'
 import { viewHeld, whenStored } from '#sanxuat/view-held'
+import { keepInTab, tabText } from '#utils/device-store'
 import { afterFrame } from '#utils/page/idle'
 import { networkIsAway } from '#utils/network'
 import { me } from '#utils/me'
@@ -71,13 +72,13 @@ function factoriesOfUser() {
 /** The factories that this person may choose, and the one that was last chosen in this browser tab. */
 export function initFactorySelector() {
   offered = factoriesOfUser()
-  const last = sessionStorage.getItem(FACTORY) ?? ''
+  const last = tabText(FACTORY) ?? ''
   takeFactory(offered.includes(last) ? last : offered[0]!)
 }
 
 function takeFactory(code: string) {
   setCurrentFactory(code)
-  sessionStorage.setItem(FACTORY, code)
+  keepInTab(FACTORY, code)
   updateFactoryUI()
 }
 
