@@ -101,8 +101,13 @@ export function tomorrowAt({ id }: ProcessingLine) {
   return day > processing.date ? day : ''
 }
 
+let reading: Promise<unknown> = Promise.resolve()
 /** Fails when a plan cannot be read. */
-export async function loadPlan(line: string) {
+export const loadPlans = () => (reading = Promise.all(campaignLines().map(({ id }) => loadPlan(id))))
+/** Until then an hour of the evening before counts as today's. Settles also where they cannot be read. */
+export const plansAnswered = () => reading.catch(() => {})
+
+async function loadPlan(line: string) {
   const [key, day] = [planKey(line), processing.date]
   const days = windowDays(day).map(async (one) => [one, await productionShifts(line, one)] as const)
   const around = new Map(await Promise.all(days))

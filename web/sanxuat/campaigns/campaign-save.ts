@@ -39,6 +39,7 @@ import {
   ovenNow,
   ovenTimeFields,
   type CampaignRow,
+  plansAnswered,
   tomorrowAt,
   trolleyRows,
   typed,
@@ -306,6 +307,7 @@ const MAX_TRIES = 5
 export async function saveCampaigns(): Promise<void> {
   if (!SxPerm.guard('mes', 'edit', 'say')) return
   if (!sheetsKept()) return notify(`Chưa đọc được phiếu từ máy chủ nên chưa lưu. ${KEPT}`, 'error')
+  await plansAnswered()
   if (!(await askOnce([...ofTonight(), ...doubts()], typed()))) return
   // New trolleys become stored ones, in rows of their own: what somebody would type into them meanwhile would be gone.
   await withProgress('Đang lưu…', store)

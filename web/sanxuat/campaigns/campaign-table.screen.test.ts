@@ -8,7 +8,7 @@ import '#sanxuat/page'
 import '#sanxuat/bales/day-tanks'
 import { forgetCompartmentBalances } from '#sanxuat/compartments/compartment-balance'
 import { closeCompartment, reopenCompartment } from '#sanxuat/compartments/compartment-close'
-import { sheetsRead } from '#sanxuat/processing/day-sheets'
+import { openSheets, sheetsRead } from '#sanxuat/processing/day-sheets'
 import { lineRecords, processing } from '#sanxuat/processing/processing-state'
 import { TabMES } from '#sanxuat/processing/processing'
 import { liveLists } from '#sanxuat/processing/processing-state'
@@ -223,4 +223,31 @@ test('trolleys of all compartments push each other; what another machine enters 
   expect(state()).toEqual(['done', true])
   await agree(reopenCompartment('n2'))
   expect(state()).toEqual(['full', false])
+})
+
+test('who saves before the shifts of the day are read is not asked about the evening before', async () => {
+  const { documents } = await withBackend({
+    ...plan('2026-04-08', '2026-04-09'),
+    ...plan('2026-04-09', '2026-04-10'),
+    ...plan('2026-04-10', '2026-04-11'),
+    'eudrBlending/n2': { materialType: 'coagulum', factory: 'A4', status: 'processing', date: '2026-04-01' },
+    [`${LINE_RECORDS}/now`]: campaign('n2', '2026-04-09', []),
+  })
+  publish({ currentFactory: 'A4', currentUser: { id: 'tester', role: 'admin', hoTen: 'Lê Văn Ca' } as never })
+  modules._invalidateSchedDoc?.()
+  Object.assign(processing, { date: '2026-04-10', stage: 'say', workspace: 'muTap' })
+  document.body.innerHTML = '<div id="sayTabRec"></div>'
+  await TabMES.loadLineRecords()
+  await openSheets()
+  await vi.waitFor(() => expect(sheetsRead()).toBe(true))
+  show('sayTabRec', view)
+  for (const time of ['231500', '010000']) {
+    addTrolley('MT1')
+    drawNow()
+    type(entry(-1), time)
+  }
+  void open()
+  void saveCampaigns()
+  const stored = () => documents.get<LineRecord>(`${LINE_RECORDS}/now`)!.stageData!.say!.trolleyDrying!
+  await vi.waitFor(() => expect(stored().map(({ dateIn }) => dateIn)).toEqual(['2026-04-09', '2026-04-10']), 10_000)
 })

@@ -28,7 +28,7 @@ import {
   mainCampaigns,
   openCampaigns,
   type CampaignRow,
-  loadPlan,
+  loadPlans,
   tomorrowAt,
   trolleyRows,
   typed,
@@ -399,7 +399,7 @@ export function view() {
 
 export async function open() {
   if (!processing.date) return
-  const plans = Promise.all(campaignLines().map(({ id }) => loadPlan(id))).then(
+  const plans = loadPlans().then(
     () => (plansUnread = false),
     (error: unknown) => {
       console.warn('[campaigns]', error)
