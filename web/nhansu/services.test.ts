@@ -4,7 +4,7 @@ import { rightsIn } from '#backend/rules/kept-rights'
 import { withBackend } from '#backend/testing'
 import type { Personnel } from '#records/personnel'
 import { auth } from '#utils/server/backend'
-import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
+import { db, deleteDoc, disableNetwork, doc, enableNetwork, setDoc, updateDoc } from '#utils/db'
 import { NhansuMain } from './page'
 import { NhansuServices } from './services'
 import { NhansuState } from './state'
@@ -194,6 +194,16 @@ test('an account that gets a tapper’s number by a slip is asked about', async 
   expect(await othersNumber('CN00012', 'Trần Văn Lạ')).toContain('công nhân Lâm Thị Thu')
   expect(await othersNumber('CN00012', 'Lâm Thị  Thu')).toBe('')
   expect(await othersNumber('CN00013', 'Trần Văn Lạ')).toBe('')
+})
+
+test('without a network the device still knows which teams somebody leads: none is an answer, too', async () => {
+  await withBackend({ 'categoryTeams/t': { name: 'Tổ 1', managerId: 'lan' } })
+  await NhansuServices.loadTeams()
+  await disableNetwork(db)
+  const led = await Promise.all(['lan', 'tester'].map((uid) => NhansuServices.loadManagedTeams(uid))).finally(() =>
+    enableNetwork(db),
+  )
+  expect(led.map((teams) => teams.map(({ id }) => id))).toEqual([['t'], []])
 })
 
 test('who presses "Làm mới" sees what a colleague has changed within the last minute', async () => {

@@ -278,10 +278,8 @@ export const NhansuServices = {
 
   // ---- the organisation
 
-  async loadManagedTeams(uid: string): Promise<TeamRow[]> {
-    const { docs } = answered(await getDocs(query(collection(db, TEAMS), where('managerId', '==', uid))))
-    return docs.map((one) => ({ ...(one.data() as Team), id: one.id }))
-  },
+  loadManagedTeams: async (uid: string): Promise<TeamRow[]> =>
+    (await rowsOf<Team>(TEAMS)).filter(({ managerId }) => managerId === uid),
   /** Cards that go on filling at the pumps after their holder has left. */
   async fuelCardsOf(uid: string) {
     const wallet = (await getDoc(doc(db, FUEL_WALLETS, uid))).data() as FuelWallet | undefined
