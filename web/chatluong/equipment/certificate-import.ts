@@ -8,7 +8,7 @@ import { showToast } from '#components/toast'
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import type { LabDevice } from '#records/laboratory-devices'
 import { attachFile, chooseFiles } from '#utils/offline/attachments'
-import { idNow, isUnsentId } from '#utils/lists/device-list'
+import { isUnsentId } from '#utils/lists/device-list'
 import { publish } from '#utils/modules'
 import { takePages } from '#utils/papers/pdf-changing'
 import { saveFile } from '#utils/papers/save-file'
@@ -27,6 +27,7 @@ import {
 import { deviceByText, pagesOf } from './core/scanned-certificates'
 import { deviceById, nameOfDevice, recordsChanged } from './equipment'
 import { changeRecord } from './equipment-records'
+import { idNow } from '#chatluong/frame/lists'
 import { equipment } from '#chatluong/frame/page'
 
 /** One bundle on its way; another file begins another one. */

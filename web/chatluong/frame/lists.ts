@@ -40,7 +40,6 @@ import { auth } from '#utils/server/backend'
 import {
   type Arriving,
   documentIdOf,
-  idNow,
   isUnsentId,
   deviceRows,
   type ListStore,
@@ -198,7 +197,7 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
   }
 
   function known(id: string) {
-    const now = idNow(name, id, waiting)
+    const now = idNow(name, id)
     if (now !== id) renamed(list, id, now)
     return now
   }
@@ -306,6 +305,9 @@ const send = (name: string) =>
   sendList(name, (from, to) => renamed(lists.get(name), from, to), waiting, undefined, arrivals.get(name))
 /** What this device alone has. */
 export const unsentRecords = <Row extends LabRow>(name: string) => deviceRows<Row>(name, waiting)
+/** The id under which a record is known now: it may have been sent since, also by another tab. */
+export const idNow = (name: string, id: string) =>
+  isUnsentId(id) && !unsentRecords(name).some((row) => row.id === id) ? documentIdOf(id) : id
 /** Whatever refers to records of a list follows them. */
 export async function sendRecords(name: string) {
   await send(name)

@@ -30,10 +30,6 @@ export const localId = () => UNSENT_PREFIX + newCode(`${Date.now()}_`)
 /** The document that an unsent record becomes. */
 export const documentIdOf = (id: string) => id.slice(UNSENT_PREFIX.length)
 
-/** The id under which a record is known now: another tab may have sent it. */
-export const idNow = (name: string, id: string, lists = small) =>
-  isUnsentId(id) && !deviceRows(name, lists).some((row) => row.id === id) ? documentIdOf(id) : id
-
 /** The list kept under its collection's name; empty when there is none. */
 export function deviceRows<Kept extends Row>(name: string, store = small): Kept[] {
   const rows = store.read(name)
