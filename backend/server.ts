@@ -18,7 +18,7 @@ import { sendJson, TooLarge } from './http'
 import { type Identity, openIdentity, type IdentityOptions } from './identity/index'
 import { startJobs } from './jobs/index'
 import { openLive } from './live/index'
-import { noteOwnPassword, takeOverLeaders } from './nhansu/jobs/leaders'
+import { settlePassword, takeOverLeaders } from './nhansu/jobs/leaders'
 import { LOST_NUMBERS } from '#records/lost-numbers'
 import { directionsService } from './outside/directions'
 import { sendPasswordLetter } from './outside/mail'
@@ -98,7 +98,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
       // Somebody else set it, perhaps to take the account out of wrong hands: these may have named an address of their own.
       const recovery = `accountRecovery/${uid}`
       if (identity.getUser(uid)?.passwordBy !== undefined && documents.get(recovery)) documents.delete(recovery)
-      noteOwnPassword(backend, uid)
+      settlePassword(backend, uid)
       if (!reading) passwordChosen(backend, uid).catch((error: unknown) => console.warn('[first password]', error))
     },
     ...options.identity,

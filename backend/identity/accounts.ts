@@ -59,8 +59,11 @@ const MOST_EXPECTED = 5000
 const LETTERS_AN_HOUR = 5
 const GUARDED_MS = 7 * 24 * HOUR
 
-/** The password of an account is as its maker gave it, its owner's own, or was so until he was asked for another one. */
-const [GIVEN, OWN, ASKED] = [0, 1, 2]
+/**
+ * The password of an account is as its maker gave it, its owner's own, was so until he was asked for another one, or is his
+ * own for good.
+ */
+const [GIVEN, OWN, ASKED, SETTLED] = [0, 1, 2, 3]
 /** A device that was not used for so long signs in again; each renewal begins anew. */
 const SESSION_MS = 60 * 24 * HOUR
 
@@ -114,17 +117,18 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
   const makers = {
     of: db.prepare('select by, chosen from makers where uid = ?'),
     note: db.prepare(`insert or replace into makers values(?, ?, ${GIVEN})`),
-    choose: db.prepare('update makers set chosen = ? where uid = ?'),
+    choose: db.prepare(`update makers set chosen = ${OWN} where uid = ? and chosen <> ${SETTLED}`),
+    turnOwn: db.prepare(`update makers set chosen = ? where uid = ? and chosen = ${OWN}`),
     forget: db.prepare('delete from makers where uid = ?'),
   }
   const makerOf = (uid: string) => makers.of.get(uid) as { by: string; chosen: number } | undefined
   const accountOf = (row: Row): Account => {
     const maker = makerOf(row.uid)
-    return { ...toAccount(row), passwordBy: maker?.chosen === OWN ? undefined : maker?.by }
+    return { ...toAccount(row), passwordBy: maker && [GIVEN, ASKED].includes(maker.chosen) ? maker.by : undefined }
   }
   /** In one go: an account without the note would count as its owner's own. */
   const saveWithPassword = db.transaction((row: Row, by: string | undefined) => {
-    if (by === undefined) makers.choose.run(OWN, row.uid)
+    if (by === undefined) makers.choose.run(row.uid)
     else makers.note.run(row.uid, by)
     return save(row)
   })
@@ -308,7 +312,7 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     getByEmail,
     list: () => (db.prepare('select * from accounts order by email').all() as Row[]).map(accountOf),
     makerOf: (uid: string) => makerOf(uid)?.by,
-    forgetMaker: (uid: string) => void makers.forget.run(uid),
+    settlePassword: (uid: string) => void makers.turnOwn.run(SETTLED, uid),
     guard(this: void, uid: string, from = '') {
       const maker = makerOf(uid)
       if (!find(uid) || (maker?.chosen === GIVEN && maker.by === from)) return // he knows the password that he gave
@@ -316,8 +320,9 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     },
     isGuarded: (uid: string) => !!db.prepare('select 1 from guarded where uid = ? and until > ?').get(uid, Date.now()),
     askForPassword(this: void, uid: string) {
-      makers.choose.run(ASKED, uid)
-      onPassword?.(uid)
+      const isAsked = makers.turnOwn.run(ASKED, uid).changes > 0
+      if (isAsked) onPassword?.(uid)
+      return isAsked
     },
     remove: (uid: string) => {
       makers.forget.run(uid)

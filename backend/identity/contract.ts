@@ -90,10 +90,13 @@ export interface Identity extends Service {
   listUsers: () => Account[]
   /** Who last set the account's password for its owner, who may have chosen another one since. */
   makerOf: (uid: string) => string | undefined
-  /** Its owner is asked to choose another one: until then it counts as that of who made the account. */
-  askForPassword: (uid: string) => void
-  /** He has chosen one as a leader, and is not asked again. */
-  forgetMaker: (uid: string) => void
+  /**
+   * Its owner is asked to choose another one: until then it counts as that of who made the account. False when he has none of
+   * his own yet, or one that is settled.
+   */
+  askForPassword: (uid: string) => boolean
+  /** He leads with one of his own: nobody asks him for another. */
+  settlePassword: (uid: string) => void
   /** For a week only administrators set its password: `from` whom it is guarded may have made it himself. */
   guard: (uid: string, from?: string) => void
   isGuarded: (uid: string) => boolean

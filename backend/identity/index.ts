@@ -28,7 +28,7 @@ export function openIdentity(options: IdentityOptions): Identity {
     listUsers: accounts.list,
     makerOf: accounts.makerOf,
     askForPassword: accounts.askForPassword,
-    forgetMaker: accounts.forgetMaker,
+    settlePassword: accounts.settlePassword,
     guard: accounts.guard,
     isGuarded: accounts.isGuarded,
     checkPassword: accounts.check,

@@ -23,8 +23,8 @@ interface Book {
   rights: Map<string, Rights>
   /** What was read for them of the collections that `rightsCollections` names. */
   read: Map<string, unknown>
-  /** Whom a colleague has made a leader, and who: it may be a slip until anybody else changes rights. */
-  raised: Map<string, string>
+  /** Whom a colleague has made a leader today, and no administrator has seen to since: it may be a slip. */
+  slips: Set<string>
   /** Some rights end with a day; tests begin with other data. */
   of: string
 }
@@ -74,40 +74,42 @@ export function readerOf(store: Store): WholeReader {
  * functions, which write past the judge, ask for themselves. Null as a document: a deletion.
  *
  * Whoever sets colleagues' passwords could make a leader one of them for a minute: his is the administrators' from here on.
- * But not after a slip that she takes back herself: one wrong level makes leaders of all who hold a position.
+ * But not after a slip that is put right: one wrong level makes leaders of all who hold a position.
  */
 export function gainedBy(store: Store, uid: string, writes: Record<string, object | null>): string {
   const mine = rightsIn(store, uid)
-  if (mine.has(ALL)) return ''
+  const { slips } = bookOf(store)
+  if (mine.has(ALL)) {
+    for (const [collection, id] of Object.keys(writes).map((path) => path.split('/')))
+      if (collection === PERSONNEL) slips.delete(id!)
+      else slips.clear()
+    return ''
+  }
   const written = new Map(Object.entries(writes)) as Map<string, Data | null>
   const { gained, lowered, raised } = rightsMoved(readerOf(store), written, uid, mine)
-  const book = bookOf(store)
-  for (const one of lowered) if (book.raised.get(one) !== uid) passwords.get(store)?.guard(one, uid)
-  for (const one of raised) book.raised.set(one, uid)
+  for (const one of lowered) if (!slips.has(one)) passwords.get(store)?.guard(one, uid)
+  for (const one of raised) slips.add(one)
   return gained
 }
 
 /** Of these the other fields change every day. */
 const fields: Record<string, readonly string[]> = { [PERSONNEL]: rightsFields, [COL.workers]: ['idphongban'] }
 
-/** `by`: who has changed something. */
-const forget = ({ rights, read, raised }: Book, by?: string) => {
+const forget = ({ rights, read }: Book) => {
   rights.clear()
   read.clear()
-  for (const [uid, writer] of raised) if (writer !== by) raised.delete(uid)
 }
 
 function open(store: Store) {
-  const book: Book = { rights: new Map(), read: new Map(), raised: new Map(), of: '' }
+  const book: Book = { rights: new Map(), read: new Map(), slips: new Set(), of: '' }
   books.set(store, book)
-  store.onCommit(({ changes, by }) => {
+  store.onCommit(({ changes }) => {
     for (const { path, before, after } of changes) {
       const collection = path.slice(0, path.indexOf('/'))
       const names = fields[collection]
-      const isEmpty = !book.rights.size && !book.read.size && !book.raised.size
-      if (!(names || rightsCollections.has(collection)) || isEmpty) continue
+      if (!(names || rightsCollections.has(collection)) || (!book.rights.size && !book.read.size)) continue
       const [old, next] = names ? [before, after].map((one) => one && fromFields(one.fields)) : []
-      if (!names || names.some((name) => !isSameValue(old?.[name], next?.[name]))) forget(book, by)
+      if (!names || names.some((name) => !isSameValue(old?.[name], next?.[name]))) forget(book)
     }
   })
   return book
@@ -116,7 +118,10 @@ function open(store: Store) {
 function bookOf(store: Store) {
   const book = books.get(store) ?? open(store)
   const of = `${store.id} ${today()}`
-  if (book.of !== of) forget(book)
+  if (book.of !== of) {
+    forget(book)
+    book.slips.clear()
+  }
   book.of = of
   return book
 }

@@ -367,21 +367,34 @@ test('a colleague of her own making takes no head’s account, nor does one with
 test('after an update nobody who leads already is asked for another password', async () => {
   const [lan, minh] = [await clerk.hires('lan', place), await clerk.hires('minh', { position: 'chuyen-vien' })]
   for (const uid of [lan, minh]) await chooses(uid)
-  // As an earlier build left them: she leads, and her account still names who made it.
-  backend.documents.set('positionRoles/1', { positionId: 'nhan-vien', appId: 'diemdanh', roles: ['admin'] })
-  backend.documents.set(`loweredPeople/${minh}`, {})
+  // As an earlier build left them: she leads with a password for which nobody asked her.
+  for (const [path, data] of [
+    [records('vanphong'), { role: 'admin' }],
+    [records(lan), head],
+    [records('vanphong'), { role: 'user' }],
+  ] as const)
+    backend.documents.update(path, data)
+  backend.documents.set(`everLed/${minh}`, { rights: ['rank.3'] })
   takeOverLeaders(backend)
   expect(await clerk.change('categoryDepartments/hanh-chinh', { name: 'Khối văn phòng' })).toBe(true)
-  expect(await as(lan).reads(CHECKINS)).toBe(true)
+  expect(await as(lan).reads(CHECKINS, 'hanh-chinh')).toBe(true)
   expect(await resetBy(clerk, minh)()).toBe(false)
 })
 
-test('a clerk’s slip is hers to put right, and hides no leader whom an administrator makes after it', async () => {
+test('a clerk’s slip is put right by any clerk, and hides no leader whom an administrator makes after it', async () => {
   const lan = await clerk.hires('lan', place)
   await chooses(lan)
-  const level = (one: number) => () => clerk.change('categoryPositions/nhan-vien', { level: one })
-  const slip = { mistyped: level(3), meanwhile: resetBy(clerk, lan), right: level(8), reset: resetBy(clerk, lan) }
-  expect(await done(slip)).toEqual(['mistyped', 'right', 'reset'])
+  const { role, department, appRolesCache = {} } = backend.documents.get<Personnel>(records('vanphong'))!
+  backend.documents.update(records('nv0018'), { role, department, appRolesCache })
+  const level = (by: typeof clerk, one: number) => () => by.change('categoryPositions/nhan-vien', { level: one })
+  const slip = {
+    mistyped: level(clerk, 3),
+    meanwhile: resetBy(clerk, lan),
+    'other work goes on': () => clerk.hires('minh'),
+    right: level(as('nv0018'), 8),
+    reset: resetBy(clerk, lan),
+  }
+  expect(await done(slip)).toEqual(['mistyped', 'other work goes on', 'right', 'reset'])
   await chooses(lan)
   const further = { userId: lan, departmentId: 'hanh-chinh', positionId: 'truong-phong' }
   const tries = {
@@ -420,10 +433,19 @@ test('who begins to lead chooses a password and a recovery address that nobody e
   await chooses(lan)
   expect(await as(lan).reads(CHECKINS, 'hanh-chinh')).toBe(true)
   expect(backend.identity.getUser(lan)!.passwordBy).toBeUndefined()
+  expect(backend.identity.makerOf(lan)).toBe('vanphong') // approvals of a drafter's own papers name him
   // Once: a wrong position that is put right, or a leave, asks for nothing.
   for (const position of ['nhan-vien', 'truong-phong'])
     expect(await admin.change(records(lan), { position, positionId: position })).toBe(true)
   expect(await as(lan).reads(CHECKINS, 'hanh-chinh')).toBe(true)
+  // At once, also for what comes with a position: nobody is shut out later, when a department is renamed.
+  const tam = await clerk.hires('tam', place)
+  await chooses(tam)
+  await admin.set('positionRoles/1', { positionId: 'nhan-vien', appId: 'diemdanh', roles: ['admin'] })
+  expect(await as(tam).reads(CHECKINS)).toBe(false)
+  await chooses(tam)
+  expect(await clerk.change('categoryDepartments/hanh-chinh', { name: 'Khối văn phòng' })).toBe(true)
+  expect(await as(tam).reads(CHECKINS)).toBe(true)
   // The same where a list names several, also while no telephone can be reached.
   const named = [await clerk.hires('minh'), await clerk.hires('hoa')]
   for (const uid of named) await chooses(uid)

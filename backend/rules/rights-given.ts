@@ -36,6 +36,7 @@ export function mayGive(held: Rights, right: string) {
 /** What sets somebody above his colleagues, and the other one does not hold himself. */
 export const rightsAbove = (rights: Rights, other: Rights) =>
   [...rights].filter((right) => !right.startsWith('!') && rightKind(right).leads && !hasRight(other, right))
+export const leadsOthers = (rights: Rights) => rightsAbove(rights, new Set()).length > 0
 
 /** The first right that somebody gets and the writer may not give; none: ''. */
 function firstGained(old: Rights, next: Rights, may: (right: string) => boolean) {
@@ -117,8 +118,11 @@ const sources: readonly string[] = [
   `${FUEL_CATALOGS}/vi`,
   APPROVAL_SETTINGS,
   'itamConfig/main',
+  'positionRoles',
+  'roleDefinitions',
+  'hoiAICauHinh',
 ]
-/** Where others than administrators change what somebody may do. */
+/** What changes here may set somebody above his colleagues. */
 export const givingPlaces = new Set([PERSONNEL, COL.workers, ...sources.map((path) => path.split('/')[0]!)])
 
 /** Whatever changes here may change anybody's rights. Rules look up who holds them as it was before a commit. */
@@ -126,9 +130,6 @@ export const rightsCollections = new Set<string>([
   ...[...givingPlaces].filter((name) => name !== COL.workers),
   USER_ROLES,
   'appPermissions',
-  'positionRoles',
-  'roleDefinitions',
-  'hoiAICauHinh',
 ])
 
 function reachedBy({ get, find, all }: WholeReader, path: string, before: Data | null, after: Data | null): unknown[] {
@@ -157,7 +158,7 @@ export const accountsReached = (...write: Parameters<typeof reachedBy>) =>
 
 /**
  * What these writes do to people's rights, for a writer who held `mine` and is no administrator: the first right that they bring
- * about and that he may not give (none: ''), who leads others no longer, and which ordinary colleagues do from now on.
+ * about and that he may not give (none: ''), who leads less than before, and which ordinary colleagues lead from now on.
  */
 export function rightsMoved(
   before: WholeReader,
@@ -180,7 +181,7 @@ export function rightsMoved(
       movesDirector(old, records, may)
     if (right) return { gained: `${right} of ${uid}`, lowered: [], raised: [] }
     if (rightsAbove(old, next).length) lowered.push(uid)
-    else if (rightsAbove(next, old).length && !rightsAbove(old, new Set()).length) raised.push(uid)
+    if (leadsOthers(next) && !leadsOthers(old)) raised.push(uid)
   }
   return { gained: '', lowered, raised }
 }

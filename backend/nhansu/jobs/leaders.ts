@@ -1,8 +1,8 @@
 // Who begins to lead others is asked once to choose a password anew, so that whoever made his account, or helped him with it,
 // does not come along. Until then he has what he had.
 import { readerOf, rightsIn } from '#backend/rules/kept-rights'
-import { accountsReached, givingPlaces, rightsAbove } from '#backend/rules/rights-given'
-import { rightsOf } from '#backend/rules/rights-of'
+import { accountsReached, givingPlaces, leadsOthers } from '#backend/rules/rights-given'
+import { rightsAtWork } from '#backend/rules/rights-of'
 import { sendPush } from '#backend/outside/push'
 import type { Backend } from '#backend/services'
 import { USER_NOTIFICATIONS, type UserNotification } from '#records/notices'
@@ -12,30 +12,26 @@ import { onWrite } from '#backend/jobs/index'
 
 type People = Pick<Backend, 'store' | 'identity'>
 
-const leadsWithOwnPassword = ({ store, identity }: People, uid: string) =>
-  identity.getUser(uid)?.passwordBy === undefined && rightsAbove(rightsOf(readerOf(store), uid), new Set()).length > 0
+const leads = ({ store }: People, uid: string) => leadsOthers(rightsAtWork(readerOf(store), uid))
 
-/** What he chooses as a leader is nobody else's any more. */
-export function noteOwnPassword(people: People, uid: string) {
-  if (leadsWithOwnPassword(people, uid)) people.identity.forgetMaker(uid)
+/** What he has chosen as a leader is nobody else's any more. */
+export function settlePassword(people: People, uid: string) {
+  if (leads(people, uid)) people.identity.settlePassword(uid)
 }
 
-/**
- * Earlier builds kept the guarded among the documents, and knew otherwise whom they had asked: who leads by now would be
- * asked again with the next position that somebody renames.
- */
+/** Earlier builds knew otherwise whom they had asked, and whose password was the administrators' to set. */
 export function takeOverLeaders(backend: People & Pick<Backend, 'documents'>) {
   const { documents, identity } = backend
-  for (const { id } of documents.list(PERSONNEL)) if (identity.makerOf(id)) noteOwnPassword(backend, id)
-  for (const { id, path } of ['loweredPeople', 'everLed'].flatMap((name) => documents.list(name))) {
-    identity.guard(id)
+  for (const { id } of documents.list(PERSONNEL)) if (identity.makerOf(id)) settlePassword(backend, id)
+  for (const { id, path, data } of documents.list<{ rights?: string[] }>('everLed')) {
+    if (data.rights?.length) identity.guard(id)
     documents.delete(path)
   }
 }
 
 function beginsToLead(people: People, uid: string) {
   const maker = people.identity.makerOf(uid)
-  return !!maker && !rightsIn(people.store, maker).has(ALL) && leadsWithOwnPassword(people, uid)
+  return !!maker && !rightsIn(people.store, maker).has(ALL) && leads(people, uid)
 }
 
 const notice = {
@@ -47,9 +43,8 @@ const notice = {
 for (const collection of givingPlaces)
   onWrite(collection, ({ backend, path, before, after }) => {
     const people = accountsReached(readerOf(backend.store), path, before, after)
-    const to = people.filter((uid) => beginsToLead(backend, uid))
+    const to = people.filter((uid) => beginsToLead(backend, uid) && backend.identity.askForPassword(uid))
     for (const userId of to) {
-      backend.identity.askForPassword(userId)
       const told = { ...notice, userId, type: 'info', createdAt: new Date(), read: false } satisfies UserNotification
       backend.documents.add(USER_NOTIFICATIONS, told)
     }
