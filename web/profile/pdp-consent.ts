@@ -8,7 +8,7 @@ import { showToast } from '#components/toast'
 import type { ConsentAction, ConsentItem, Consents, ItemConsent } from '#records/consents'
 import { auth } from '#utils/server/backend'
 import { showDayTime } from '#utils/dates'
-import { deviceText, keepOnDevice } from '#utils/device-store'
+import { deviceText, keepInTab, keepOnDevice, tabText } from '#utils/device-store'
 import { whenSent } from '#utils/network'
 import { publish } from '#utils/modules'
 import { settings } from '#utils/settings'
@@ -54,30 +54,13 @@ const policyLink = html`<a href="/chinh-sach-bao-mat" target="_blank" rel="noope
   >Đọc toàn văn Chính sách bảo vệ dữ liệu cá nhân ↗</a
 >`
 
-const later = {
-  chosen(uid: string) {
-    try {
-      return sessionStorage.getItem(laterKey(uid)) === PHIEN_BAN
-    } catch {
-      return false
-    }
-  },
-  choose(uid: string) {
-    try {
-      sessionStorage.setItem(laterKey(uid), PHIEN_BAN)
-    } catch {
-      // Then the next page asks again.
-    }
-  },
-}
-
 let asking: Dialog | undefined
 
 function askPolicy({ uid }: User, before: Consents) {
   if (asking) return
   const answer = async (action: ConsentAction) => {
     const stored = await whenSaved(savePolicyConsent(uid, { action, app: APP }))
-    later.choose(uid) // also where the answer still waits for the network
+    keepInTab(laterKey(uid), PHIEN_BAN) // also where the answer still waits for the network
     asking?.close()
     if (!stored) showToast(`Đã lưu trên máy — sẽ gửi ${whenSent()}.`, 'warning')
     else if (action === 'agree') showToast('Đã ghi nhận. Cảm ơn bạn.', 'success')
@@ -104,7 +87,7 @@ function askPolicy({ uid }: User, before: Consents) {
     save: { label: 'Tôi đã đọc và đồng ý', run: () => answer('agree') },
     closed() {
       asking = undefined
-      later.choose(uid)
+      keepInTab(laterKey(uid), PHIEN_BAN)
     },
   })
 }
@@ -115,7 +98,7 @@ function askPolicy({ uid }: User, before: Consents) {
  */
 async function kiem(account: User | null | undefined) {
   if (!account || isForeign() || !navigator.onLine) return
-  if (deviceText(policyKey(account.uid)) === PHIEN_BAN || later.chosen(account.uid)) return
+  if (deviceText(policyKey(account.uid)) === PHIEN_BAN || tabText(laterKey(account.uid)) === PHIEN_BAN) return
   try {
     const consents = await readConsents(account.uid)
     if (agreedNow(consents)) keepOnDevice(policyKey(account.uid), PHIEN_BAN)

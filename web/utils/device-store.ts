@@ -70,16 +70,17 @@ export function keepOnDevice(key: string, value: unknown): boolean {
   }
 }
 
-/** What was kept as JSON; undefined for an absent or broken copy. */
-export function deviceValue<Value>(key: string): Value | undefined {
+function valueIn<Value>(text: string | null): Value | undefined {
   try {
-    return JSON.parse(deviceText(key) ?? '') as Value
+    return JSON.parse(text ?? '') as Value
   } catch {
     return undefined
   }
 }
+/** What was kept as JSON; undefined for an absent or broken copy. */
+export const deviceValue = <Value>(key: string) => valueIn<Value>(deviceText(key))
 
-/** The same for a choice of this browser tab alone. */
+/** The same for this browser tab alone: it ends with the tab. */
 export function tabText(key: string): string | null {
   try {
     return sessionStorage.getItem(key)
@@ -87,9 +88,11 @@ export function tabText(key: string): string | null {
     return null
   }
 }
-export function keepInTab(key: string, text: string) {
+export const tabValue = <Value>(key: string) => valueIn<Value>(tabText(key))
+export function keepInTab(key: string, value: unknown) {
   try {
-    sessionStorage.setItem(key, text)
+    if (value === undefined) sessionStorage.removeItem(key)
+    else sessionStorage.setItem(key, typeof value === 'string' ? value : JSON.stringify(value))
   } catch {
     // the next page begins without it
   }

@@ -15,6 +15,7 @@ import { sheetLists, testsSVR } from '#chatluong/sheets/sheets'
 import { isReducedSource } from '#chatluong/samples/sources'
 import { thisMoment } from '#utils/dates'
 import { db, doc, runTransaction, serverTimestamp } from '#utils/db'
+import { keepInTab, tabText } from '#utils/device-store'
 import { isUnsentId } from '#utils/lists/device-list'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
@@ -293,26 +294,9 @@ export async function repairSampleQuantities() {
 }
 
 const DONE = 'qcAutoRepairDone'
-const session = {
-  get done() {
-    try {
-      return sessionStorage.getItem(DONE) === '1'
-    } catch {
-      return false
-    }
-  },
-  finish() {
-    try {
-      sessionStorage.setItem(DONE, '1')
-    } catch {
-      // Then it runs again after the next loading: it finds nothing to do.
-    }
-  },
-}
-
 /** Once in a browser session, behind the first tab. */
 export async function repairOncePerSession() {
-  if (session.done || !samples.length || !me.writes) return
+  if (tabText(DONE) || !samples.length || !me.writes) return
   if (!(await planLoaded())) return
   if (!sampTrackingData.length) return console.warn('[Auto-repair] Chưa có dữ liệu theo dõi lấy mẫu, để lần tải sau.')
   try {
@@ -324,7 +308,7 @@ export async function repairOncePerSession() {
       (n) => `dọn ${n} dòng trống thừa`,
     )
     if (done.length) showToast(`Auto-repair: ${done.join(', ')}`, 'info')
-    session.finish()
+    keepInTab(DONE, '1')
   } catch (error) {
     console.warn('[Auto-repair] (không nghiêm trọng)', error)
   }

@@ -2,6 +2,7 @@
 import { onAuthStateChanged } from 'firebase/auth'
 import type { AssistantAccess, FileResult, ReportTemplate } from '#utils/assistant/protocol'
 import { auth } from '#utils/server/backend'
+import { keepInTab, tabText, tabValue } from '#utils/device-store'
 import { escapeHtml } from '#utils/html'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -20,19 +21,9 @@ interface Check {
 }
 
 async function askAccess(uid: string): Promise<AssistantAccess | null> {
-  const remember = (q: AssistantAccess | null) => {
-    try {
-      sessionStorage.setItem(ACCESS_KEY, JSON.stringify({ uid, t: Date.now(), q } satisfies Check))
-    } catch {
-      // the next page asks again
-    }
-  }
-  try {
-    const known = JSON.parse(sessionStorage.getItem(ACCESS_KEY) ?? 'null') as Check | null
-    if (known?.uid === uid && Date.now() - known.t < MAX_AGE_MS) return known.q
-  } catch {
-    // as if nothing was known
-  }
+  const remember = (q: AssistantAccess | null) => keepInTab(ACCESS_KEY, { uid, t: Date.now(), q } satisfies Check)
+  const known = tabValue<Check>(ACCESS_KEY)
+  if (known?.uid === uid && Date.now() - known.t < MAX_AGE_MS) return known.q
   try {
     const access = await callFn<AssistantAccess>('hoiAI', { kiem: true, app: PAGE_NAME })
     if (accountId() === uid) remember(access)
@@ -53,11 +44,7 @@ function forgetPerson() {
   generation++
   shown?.removeButton()
   resetState()
-  try {
-    for (const key of [CONVERSATION_KEY, INPUT_KEY, OWNER_KEY, ACCESS_KEY]) sessionStorage.removeItem(key)
-  } catch {
-    // nothing was kept
-  }
+  for (const key of [CONVERSATION_KEY, INPUT_KEY, OWNER_KEY, ACCESS_KEY]) keepInTab(key, undefined)
   document.dispatchEvent(new Event('hoiai:doinguoi'))
 }
 
@@ -68,13 +55,9 @@ export async function followUser() {
   if (handled) forgetPerson()
   handled = uid
   if (!uid) return
-  try {
-    if (sessionStorage.getItem(OWNER_KEY) !== uid) {
-      for (const key of [CONVERSATION_KEY, INPUT_KEY]) sessionStorage.removeItem(key)
-      sessionStorage.setItem(OWNER_KEY, uid)
-    }
-  } catch {
-    // no conversation is kept
+  if (tabText(OWNER_KEY) !== uid) {
+    for (const key of [CONVERSATION_KEY, INPUT_KEY]) keepInTab(key, undefined)
+    keepInTab(OWNER_KEY, uid)
   }
   const mine = ++generation
   const rights = await askAccess(uid)
@@ -90,11 +73,7 @@ export async function followUser() {
 
 /** Who has chosen a password of his own may do what was closed to him until then. */
 export function checkAccessAgain() {
-  try {
-    sessionStorage.removeItem(ACCESS_KEY)
-  } catch {
-    // nothing was kept
-  }
+  keepInTab(ACCESS_KEY, undefined)
   if (!handled || chat.access) return
   handled = ''
   void followUser()

@@ -8,7 +8,7 @@ import type {
   RightsTable,
   SentFile,
 } from '#utils/assistant/protocol'
-import { deviceText } from '#utils/device-store'
+import { deviceText, keepInTab, tabText, tabValue } from '#utils/device-store'
 import { auth } from '#utils/server/backend'
 import { BROKEN_ANSWER } from './calls'
 
@@ -108,21 +108,11 @@ export const CONVERSATION_KEY = 'hoiai_hoithoai_v1'
 export const INPUT_KEY = 'hoiai_go_v1'
 const MAX_ENTRIES = 60
 
-export function keepConversation() {
-  try {
-    sessionStorage.setItem(CONVERSATION_KEY, JSON.stringify(chat.entries.slice(-MAX_ENTRIES)))
-  } catch {
-    // then it lives as long as the page
-  }
-}
+export const keepConversation = () => keepInTab(CONVERSATION_KEY, chat.entries.slice(-MAX_ENTRIES))
 
 export function keepInput(text: string) {
   chat.input = text
-  try {
-    sessionStorage.setItem(INPUT_KEY, text)
-  } catch {
-    // as above
-  }
+  keepInTab(INPUT_KEY, text)
 }
 
 /** Another edition may have kept other things. */
@@ -132,13 +122,9 @@ function isEntry(one: unknown): one is Entry {
 }
 
 export function readConversation() {
-  try {
-    chat.input = sessionStorage.getItem(INPUT_KEY) ?? ''
-    const kept: unknown = JSON.parse(sessionStorage.getItem(CONVERSATION_KEY) ?? '[]')
-    chat.entries = Array.isArray(kept) ? kept.filter(isEntry) : []
-  } catch {
-    chat.entries = []
-  }
+  chat.input = tabText(INPUT_KEY) ?? ''
+  const kept = tabValue(CONVERSATION_KEY)
+  chat.entries = Array.isArray(kept) ? kept.filter(isEntry) : []
   // The page was left before the answer came.
   if (chat.entries.at(-1)?.vai === 'user') chat.entries.push({ vai: 'assistant', noi: BROKEN_ANSWER, loi: true })
 }

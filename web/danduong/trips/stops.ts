@@ -10,6 +10,7 @@ import type { Lot, LngLat } from '#danduong/routing/route'
 import { putPin } from '#danduong/search/destination'
 import { hideResults, writeSearch } from '#danduong/search/found'
 import { showToast } from '#danduong/toast'
+import { keepInTab, tabValue } from '#utils/device-store'
 import { publish } from '#utils/modules'
 import { placeKey, lotOfPlace, type Place, placeOf as recordOf } from './log'
 import { nearestFirst, stopPosition } from './stop-order'
@@ -26,22 +27,13 @@ function set(next: Lot[], tour = onTour) {
   stops = next
   onTour = tour && stops.length > 0
   redraw()
-  try {
-    if (stops.length) sessionStorage.setItem(KEY, JSON.stringify({ onTour, places: stops.map(recordOf) }))
-    else sessionStorage.removeItem(KEY)
-  } catch {
-    // a browser that keeps nothing
-  }
+  keepInTab(KEY, stops.length ? { onTour, places: stops.map(recordOf) } : undefined)
 }
 /** Once the map has its lots. */
 export function takeStopsAgain() {
   if (stops.length) return
-  try {
-    const kept = JSON.parse(sessionStorage.getItem(KEY) ?? 'null') as { onTour: boolean; places: Place[] } | null
-    if (kept) set(kept.places.map(lotOfPlace), kept.onTour)
-  } catch {
-    // as above
-  }
+  const kept = tabValue<{ onTour: boolean; places: Place[] }>(KEY)
+  if (kept) set(kept.places.map(lotOfPlace), kept.onTour)
 }
 
 function addStop() {

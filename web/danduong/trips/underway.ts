@@ -4,6 +4,7 @@ import { page } from '#danduong/page'
 import { fixListeners } from '#danduong/position/position'
 import { isMapReady, waitUntil } from '#danduong/search/links'
 import { showToast } from '#danduong/toast'
+import { keepInTab, tabValue } from '#utils/device-store'
 import { onChanged } from '#utils/news'
 import { goToPlace } from './history'
 import { type Place, placeOf } from './log'
@@ -12,26 +13,11 @@ import { takeStopsAgain } from './stops'
 /** Of this tab alone: who opens the page anew wants to go somewhere else. */
 const KEY = 'ddDangDi'
 
-function keep() {
-  try {
-    if (page.isNavigating && page.selectedLot) sessionStorage.setItem(KEY, JSON.stringify(placeOf(page.selectedLot)))
-    else sessionStorage.removeItem(KEY)
-  } catch {
-    // a browser that keeps nothing
-  }
-}
-function take(): Place | null {
-  try {
-    const kept = sessionStorage.getItem(KEY)
-    sessionStorage.removeItem(KEY)
-    return JSON.parse(kept ?? 'null') as Place | null
-  } catch {
-    return null
-  }
-}
+const keep = () => keepInTab(KEY, page.isNavigating && page.selectedLot ? placeOf(page.selectedLot) : undefined)
 
 async function goOn() {
-  const place = take()
+  const place = tabValue<Place>(KEY)
+  keepInTab(KEY, undefined)
   if (!place || /[?&](lo|truso)=/.test(location.search)) return
   await waitUntil(isMapReady)
   if (page.selectedLot) return // somebody was quicker

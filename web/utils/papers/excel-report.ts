@@ -207,7 +207,7 @@ interface Built extends PrintedSheet {
 }
 
 /** Adds the sheet to the workbook, with its page set-up. */
-function addSheet(wb: Workbook, o: ReportSheet): Built {
+function addReportSheet(wb: Workbook, o: ReportSheet): Built {
   const { cot, dong, tong, ghiChu = [], ngay, caoDong = 14 } = o
   // One signature alone stands at the right, under the day.
   const alone = o.ky?.length === 1 ? [''] : []
@@ -440,7 +440,7 @@ async function xuatNhieu({ tenTep, trang }: { tenTep: string; trang: readonly Re
     alert(MISSING)
     return null
   }
-  const built = trang.map((sheet) => addSheet(wb, sheet))
+  const built = trang.map((sheet) => addReportSheet(wb, sheet))
   await saveWorkbook(wb, tenTep)
   return { wb, trang: built.map(({ rowBreaks, ngang }): PrintedSheet => ({ rowBreaks, ngang })) }
 }

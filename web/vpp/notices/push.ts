@@ -6,6 +6,7 @@ import { whenStill } from '#components/page/when-still'
 import { showToast } from '#components/toast'
 import { SUPPLY_SUBSCRIPTIONS } from '#records/supplies'
 import { db, doc, serverTimestamp, setDoc } from '#utils/db'
+import { keepInTab, tabText } from '#utils/device-store'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
@@ -68,7 +69,7 @@ export async function initializeFCMForVPP() {
 const BANNER = 'notificationBanner'
 
 function showNotificationPermissionBanner() {
-  if (sessionStorage.getItem(DISMISSED) || document.getElementById(BANNER)) return
+  if (tabText(DISMISSED) || document.getElementById(BANNER)) return
   const banner = document.createElement('div')
   banner.id = BANNER
   banner.className = 'no-print'
@@ -97,7 +98,7 @@ function closeBanner() {
 }
 
 function dismissNotificationBanner() {
-  sessionStorage.setItem(DISMISSED, '1')
+  keepInTab(DISMISSED, '1')
   closeBanner()
 }
 
