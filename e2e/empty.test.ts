@@ -71,7 +71,7 @@ test('the first team, reception point and lot are entered', async () => {
   await page.locator('[data-mode=sanluong]').click()
   await page.getByRole('button', { name: 'Danh mục vườn cây' }).click()
   await page.getByRole('button', { name: 'Thiết lập chung' }).click()
-  await page.getByText('Đơn vị & điểm tiếp nhận').click()
+  await page.getByRole('button', { name: 'Đơn vị & điểm tiếp nhận' }).click()
   await page.getByRole('button', { name: 'Thêm đội sản xuất' }).click()
   await page.locator('#doi_ten').fill('Đội Một')
   await page.locator('#doi_ma').fill('D1')
