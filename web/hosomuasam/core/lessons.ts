@@ -32,19 +32,28 @@ export const banGhiKinhNghiem = (
   ),
 })
 
+/**
+ * `by`: who says it. One's own packages speak each for itself, those of a colleague together: what he alone has read nobody has
+ * confirmed, and it teaches only him.
+ */
+type Heard = LessonRecord & { by: string }
 type Value = string | number | null | undefined
 
-/** The value that most packages have; the one seen first wins a tie. */
-export function phoBien(all: { goi: string; v: Value }[]): { v: string | number; n: number } | null {
-  const groups = new Map<string, { v: string | number; packages: Set<string> }>()
-  for (const { goi, v } of all) {
+/** The value that most say, and at least so many; the one seen first wins a tie. */
+export function phoBien(
+  all: { goi: string; v: Value; by?: string }[],
+  least = 1,
+): { v: string | number; n: number } | null {
+  const groups = new Map<string, { v: string | number; packages: Set<string>; voices: Set<string> }>()
+  for (const { goi, v, by = goi } of all) {
     if (v == null || v === '') continue
-    const group = groups.get(String(v)) ?? { v, packages: new Set() }
+    const group = groups.get(String(v)) ?? { v, packages: new Set(), voices: new Set() }
     groups.set(String(v), group)
     group.packages.add(goi)
+    group.voices.add(by)
   }
-  const [most] = [...groups.values()].sort((a, b) => b.packages.size - a.packages.size)
-  return most ? { v: most.v, n: most.packages.size } : null
+  const [most] = [...groups.values()].sort((a, b) => b.voices.size - a.voices.size)
+  return most && most.voices.size >= least ? { v: most.v, n: most.packages.size } : null
 }
 
 function trungVi(numbers: number[]) {
@@ -57,8 +66,8 @@ function trungVi(numbers: number[]) {
 const MAX_DAYS = 119
 const MAX_WARNINGS = 5
 
-const groupBy = (records: LessonRecord[], key: 'goi_id' | 'khuon') => {
-  const groups = new Map<string, LessonRecord[]>()
+const groupBy = (records: Heard[], key: 'goi_id' | 'khuon') => {
+  const groups = new Map<string, Heard[]>()
   for (const record of records) groups.set(record[key], [...(groups.get(record[key]) ?? []), record])
   return groups
 }
@@ -76,34 +85,40 @@ function gapsOf(records: LessonRecord[]): [key: string, days: number][] {
   return [...between, ...after].filter(([, gap]) => gap >= 0 && gap <= MAX_DAYS)
 }
 
-function warningsOf(records: LessonRecord[], least: number) {
-  const issues = new Map<string, { noi: string; packages: Set<string> }>()
-  const add = (key: string, noi: string, pack: string) => {
-    const issue = issues.get(key) ?? { noi, packages: new Set() }
+function warningsOf(records: Heard[], least: number) {
+  const issues = new Map<string, { noi: string; packages: Set<string>; voices: Set<string> }>()
+  const add = (key: string, noi: string, pack: string, by: string) => {
+    const issue = issues.get(key) ?? { noi, packages: new Set(), voices: new Set() }
     issues.set(key, issue)
     issue.packages.add(pack)
+    issue.voices.add(by)
   }
-  for (const { goi_id, sua_tay = [], khac = [] } of records) {
+  for (const { goi_id, by, sua_tay = [], khac = [] } of records) {
     for (const text of sua_tay) {
       const key = text.toLocaleLowerCase('vi').replace(/\s+/g, ' ').trim()
-      add(`tay ${key}`, `sửa tay: ${text}`, goi_id)
+      add(`tay ${key}`, `sửa tay: ${text}`, goi_id, by)
     }
     for (const { path, nhan, app, ky } of khac)
-      add(path.replace(/\.\d+\./g, '.*.'), `“${nhan}” app ghi ${app || '(trống)'} → bản ký ${ky}`, goi_id)
+      add(path.replace(/\.\d+\./g, '.*.'), `“${nhan}” app ghi ${app || '(trống)'} → bản ký ${ky}`, goi_id, by)
   }
   return [...issues.values()]
-    .filter(({ packages }) => packages.size >= least)
+    .filter(({ voices }) => voices.size >= least)
     .sort((a, b) => b.packages.size - a.packages.size)
     .slice(0, MAX_WARNINGS)
     .map(({ noi, packages }) => ({ noi, so_goi: packages.size }))
 }
 
-/** `least`: packages that must agree; one alone never teaches anything. */
-export function tongHopKinhNghiem(all: LessonRecord[], least = 2): Lessons {
-  const records = all.filter(({ goi_id, khuon }) => goi_id && khuon)
+/** For `reader`, an account. `least`: packages that must agree; one alone never teaches anything, nor does one colleague. */
+export function tongHopKinhNghiem(all: LessonRecord[], reader = '', least = 2): Lessons {
+  const records = all
+    .filter(({ goi_id, khuon }) => goi_id && khuon)
+    .map((record): Heard => ({ ...record, by: record.boi === reader ? record.goi_id : record.boi }))
   const byPackage = groupBy(records, 'goi_id')
   const agreed = (test: (record: LessonRecord) => boolean, value: (record: LessonRecord) => Value) =>
-    phoBien(records.filter(test).map((record) => ({ goi: record.goi_id, v: value(record) })))
+    phoBien(
+      records.filter(test).map((record) => ({ goi: record.goi_id, v: value(record), by: record.by })),
+      least,
+    )
   const defaults = {
     'tm.han_gio': agreed(
       ({ ma }) => ma === 'tm',
@@ -118,17 +133,16 @@ export function tongHopKinhNghiem(all: LessonRecord[], least = 2): Lessons {
       ({ bh }) => bh,
     ),
   }
-  const gaps = new Map<string, number[]>()
+  const gaps = new Map<string, Map<string, number>>()
   for (const own of byPackage.values())
-    for (const [key, days] of gapsOf(own)) gaps.set(key, [...(gaps.get(key) ?? []), days])
+    for (const [key, days] of gapsOf(own))
+      gaps.set(key, (gaps.get(key) ?? new Map<string, number>()).set(own.at(-1)!.by, days))
   const warnings = [...groupBy(records, 'khuon')].map(([template, own]) => [template, warningsOf(own, least)] as const)
   return {
-    mac: Object.fromEntries(
-      Object.entries(defaults).flatMap(([path, found]) => (found && found.n >= least ? [[path, found]] : [])),
-    ),
+    mac: Object.fromEntries(Object.entries(defaults).flatMap(([path, found]) => (found ? [[path, found]] : []))),
     khoang: Object.fromEntries(
       [...gaps].flatMap(([key, days]) =>
-        days.length >= least ? [[key, { ngay: trungVi(days), n: days.length }]] : [],
+        days.size >= least ? [[key, { ngay: trungVi([...days.values()]), n: days.size }]] : [],
       ),
     ),
     canhBao: Object.fromEntries(warnings.filter(([, list]) => list.length)),

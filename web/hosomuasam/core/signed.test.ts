@@ -366,6 +366,16 @@ describe('lessons', () => {
     })
     expect(phoBien([12, 24, '24', 12, null, ''].map((v, at) => ({ goi: String(at), v })))).toEqual({ v: 12, n: 2 })
   })
+  test('what one colleague alone has read, in however many packages, teaches nobody but him', () => {
+    const by = (boi: string, bh: number, packages: string[]) => packages.map((id) => record(id, 'hd', { boi, bh }))
+    const invented = by('an', 60, ['a', 'b', 'c', 'd'])
+    const learned = (all: LessonRecord[], reader: string) => tongHopKinhNghiem(all, reader).mac['hd.bh_thang']
+    expect(learned(invented, 'binh')).toBeUndefined()
+    expect(learned(invented, 'an')).toEqual({ v: 60, n: 4 })
+    const honest = [...by('binh', 24, ['e', 'f']), ...by('chi', 24, ['g'])]
+    for (const reader of ['binh', 'chi', 'new'])
+      expect(learned([...invented, ...honest], reader)).toEqual({ v: 24, n: 3 })
+  })
   test('gaps between documents, without those that lay about', () => {
     const signed = [3, 5, 130, -2].flatMap((gap, at) => [
       record(String(at), 'tm', { ngay_ky: '2026-03-10', han: '2026-03-12' }),

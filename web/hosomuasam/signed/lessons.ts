@@ -4,6 +4,7 @@ import { tongHopKinhNghiem } from '#hosomuasam/core/lessons'
 import { page } from '#hosomuasam/page'
 import { C_KN, type LessonRecord } from '#records/procurement'
 import { answered, collection, db, getDocs, limit, orderBy, query } from '#utils/db'
+import { me } from '#utils/me'
 
 /** Those of the last few years: the company's habits change. */
 const MAX_READ = 2000
@@ -13,7 +14,7 @@ export async function taiKinhNghiem() {
   try {
     const found = answered(await getDocs(query(collection(db, C_KN), orderBy('luc', 'desc'), limit(MAX_READ))))
     // The oldest first: of equal counts the value that came first wins.
-    page.lessons = tongHopKinhNghiem(found.docs.map((one) => one.data() as LessonRecord).reverse())
+    page.lessons = tongHopKinhNghiem(found.docs.map((one) => one.data() as LessonRecord).reverse(), me.id)
     redraw()
   } catch (error) {
     console.error('đọc kinh nghiệm', error)
