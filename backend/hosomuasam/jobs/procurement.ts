@@ -38,8 +38,8 @@ onWrite(C_GOI, ({ backend: { documents }, id, after: pack }) => {
 const withoutWording = (reading: Partial<SignedReading>) => ({ ...reading, sua_doi: null, sua_doi_xem: null })
 
 /**
- * What the AI has read in a signed copy teaches the packages of all departments. Nobody tells it himself: two invented lessons
- * would give everybody's next contracts another warranty.
+ * What the AI has read in a signed copy teaches the packages of all departments, in the name of who stored it: two invented
+ * readings would give everybody's next contracts another warranty, so what one person alone has read teaches only him.
  */
 onWrite(C_GOI, ({ backend: { documents }, id, before, after: now }) => {
   if (!now || now.tap) return
