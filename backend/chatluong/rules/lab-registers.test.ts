@@ -143,3 +143,26 @@ test('complaints that arrive together under one number get one each, and keep no
   list.mockRestore()
   expect(new Set(documents.list(COMPLAINTS).map(({ data }) => data.so)).size).toBe(200)
 })
+
+test('a corrective action from a time without a network takes the next number; one that stands on paper keeps its own', async () => {
+  const sheet = { domain: 'lab17025', labKind: 'car', carCode: 'HĐKP-2026-004/QLCL', ncrCode: 'HĐKP-2026-004/QLCL' }
+  const { documents, settled } = await withBackend({
+    [`${ISO_NCRS}/theirs`]: sheet,
+    [`${ISO_NCRS}/last`]: { ...sheet, carCode: 'HĐKP-2026-011', ncrCode: 'HĐKP-2026-011' },
+  })
+  await setDoc(at(`${ISO_NCRS}/late`), sheet)
+  await setDoc(at(`${ISO_NCRS}/repair`), { ...sheet, carCode: 'SC-2026-004', ncrCode: 'SC-2026-004' })
+  await setDoc(at(`${ISO_NCRS}/again`), { ...sheet, lanMoPhieu: '2' })
+  await setDoc(at(`${ISO_NCRS}/moved`), { ...sheet, migratedFrom: 'qlclCorrectiveActions' })
+  await settled()
+  const numbers = documents.list<typeof sheet>(ISO_NCRS).map(({ id, data }) => [id, data.carCode, data.ncrCode])
+  const [own, next] = [sheet.carCode, 'HĐKP-2026-012/QLCL']
+  expect(Object.fromEntries(numbers.map(([id, ...both]) => [id, both]))).toEqual({
+    theirs: [own, own],
+    last: ['HĐKP-2026-011', 'HĐKP-2026-011'],
+    late: [next, next],
+    repair: ['SC-2026-004', 'SC-2026-004'],
+    again: [own, own],
+    moved: [own, own],
+  })
+})

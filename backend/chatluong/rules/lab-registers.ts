@@ -26,6 +26,8 @@ import {
   SUPPLIERS,
   SUPPLIERS_FIELDS,
 } from '#records/laboratory-registers'
+import { ISO_NCRS } from '#records/shared-register'
+import { placeOfSheet } from '#chatluong/assurance/core/corrections-rules'
 import { placeOfNumber } from '#chatluong/registers/complaints/core/complaints-rules'
 import { hasEnded, isFollowed, isOutdated } from '#chatluong/registers/environment/core/environment-rules'
 import { placeOfRound } from '#chatluong/registers/risks/core/risks-rules'
@@ -45,6 +47,12 @@ export const numberedIn = (name: string): NumberBook => ({
   placeOf: placeOfNumber,
   ofSeries: (series) => ['so', '>=', series],
 })
+/** Corrective actions: "HĐKP-2026-004", "SC-2026-001". */
+export const sheetNumbers: NumberBook = {
+  name: ISO_NCRS,
+  placeOf: placeOfSheet,
+  ofSeries: (series) => ['carCode', '>=', series],
+}
 /**
  * Pages file a new record under its number. One from a time without a network has another id, and is not refused, for its
  * writer has gone on: it takes the next number when it arrives (`jobs/late-numbers`).

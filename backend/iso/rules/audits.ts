@@ -21,10 +21,9 @@ import {
 } from '#records/iso-audits'
 import { COMPLAINTS } from '#records/laboratory-registers'
 import { ISO_NCRS } from '#records/shared-register'
-import { placeOfSheet } from '#chatluong/assurance/core/corrections-rules'
 import type { Ask, Rules } from '#backend/rules/index'
 import { isIsoAdmin, isIsoOwner } from './iso'
-import { keepsNumbers } from '#backend/chatluong/rules/lab-registers'
+import { keepsNumbers, sheetNumbers } from '#backend/chatluong/rules/lab-registers'
 import { DAILY, labRegister } from '#backend/chatluong/rules/laboratory'
 import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
 import { ownTicks } from '#backend/chatluong/rules/next-steps'
@@ -48,12 +47,6 @@ function keepsSigned({ doc, next }: Ask) {
   return !!next && signedContent.every((field) => isDeepStrictEqual(doc[field], next[field]))
 }
 
-const sheets: NumberBook = {
-  name: ISO_NCRS,
-  placeOf: placeOfSheet,
-  ofSeries: (series) => ['carCode', '>=', series],
-}
-
 /** The laboratory deletes its nonconforming work; corrective actions leave the register through the administrators. */
 function writesForLaboratory(ask: Ask) {
   const both = [ask.doc, ask.next].filter((one) => one !== null)
@@ -62,7 +55,7 @@ function writesForLaboratory(ask: Ask) {
   const { doc, next } = ask
   // What kind of form it is, and who began it.
   const stays = ['labKind', 'createdBy'].every((name) => !next || !doc?.[name] || next[name] === doc[name])
-  return stays && mayGo && labRegister(DAILY).write(ask) && keepsNumbers(ask, ISO_NCRS) && runsOn(ask, sheets)
+  return stays && mayGo && labRegister(DAILY).write(ask) && keepsNumbers(ask, ISO_NCRS) && runsOn(ask, sheetNumbers)
 }
 
 const planAt = (ask: Ask, id: unknown) =>

@@ -90,18 +90,19 @@ const isSame = (one: unknown, other: unknown) => saySame({ one }, { one: other }
 async function store(sheet: OpenSheet, written: CorrectiveAction, silent: boolean) {
   const { row, before, proposed } = sheet
   const locked = isSigned(before)
-  const isProposed = written.carCode === proposed && !locked
+  const number = written.carCode
+  const isProposed = number === proposed && !locked
   if (isProposed) written.carCode = await freeNumber({ ...written, id: before?.id })
   const change = locked ? { tepDaKy: row.tepDaKy ?? [] } : written
   const write = () => corrections.save({ ...before, ...change } as CorrectiveAction, before)
   // Then the dialog closes, with all that would be typed meanwhile.
   const saved = await (silent ? write() : withProgress('Đang lưu…', write))
-  const entry = isProposed && !before && saved.sent ? await withOwnNumber(saved.entry) : saved.entry
+  const entry = !before && saved.sent ? await withOwnNumber(saved.entry) : saved.entry
   sheet.before = copyOf(entry)
   sheet.proposed = undefined
-  if (!isProposed || entry.carCode === proposed) return ''
+  if ((before && !isProposed) || entry.carCode === number) return ''
   row.carCode = entry.carCode
-  return ` với số ${entry.carCode}: ${proposed} đã có phiếu khác dùng`
+  return ` với số ${entry.carCode}: ${number} đã có phiếu khác dùng`
 }
 
 function refuse(reason: string) {

@@ -1,8 +1,9 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { withBackend } from '#backend/testing'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { cutNetwork, withBackend } from '#backend/testing'
 import { AUDIT_ROUNDS, EVALUATIONS } from '#records/laboratory-assurance'
 import { ISO_NCRS, OLDER_CORRECTIONS } from '#records/shared-register'
 import { lackingOf, nextSheetNumber } from '#chatluong/assurance/core/corrections-rules'
+import { db, disableNetwork, enableNetwork } from '#utils/db'
 import { modules } from '#utils/modules'
 import { audits, corrections, evaluations } from './assurance-books'
 import { openCAR } from './correction-form'
@@ -110,6 +111,25 @@ test('what others have raised since the page was opened takes no second sheet an
   await addCorrection(finding)
   await expect(addCorrection({ ...finding, findingId: 'g' })).rejects.toThrow()
   expect(documents.get(`${ISO_NCRS}/${id}`)).toMatchObject({ findingId: 'g', rootCause: 'Mẫu lẫn' })
+})
+
+test('who wrote a sheet without a network hears which number it has, where a colleague was faster', async () => {
+  const theirs = { domain: 'lab17025', labKind: 'car', carCode: 'HĐKP-2026-001', ncrCode: 'HĐKP-2026-001' }
+  const { documents } = await withBackend()
+  await corrections.load()
+  cutNetwork()
+  await disableNetwork(db)
+  const sheet = { carCode: nextCorrectionNumber('yhk', 2026), issueDescription: 'Mẫu lẫn' }
+  const { entry, sent } = await corrections.save(sheet).finally(() => {
+    documents.set(`${ISO_NCRS}/theirs`, theirs)
+    vi.restoreAllMocks()
+    vi.unstubAllGlobals()
+    return enableNetwork(db)
+  })
+  expect(sent).toBe(false)
+  await expect.poll(() => document.body.textContent).toContain('nay phiếu của bạn mang số HĐKP-2026-002')
+  expect(corrections.byId(entry.id)).toMatchObject({ carCode: 'HĐKP-2026-002', ncrCode: 'HĐKP-2026-002' })
+  expect(documents.get(`${ISO_NCRS}/theirs`)).toMatchObject(theirs)
 })
 
 test('an audit round that was chosen by mistake takes its number and its lead auditor back', async () => {

@@ -22,7 +22,7 @@ import { db, doc, serverTimestamp } from '#utils/db'
 import { showDay, today, thisYear } from '#utils/dates'
 import { lostRows } from '#utils/documents/lost-numbers'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
-import { corrections, evaluations, madeAt } from './assurance-books'
+import { corrections, evaluations } from './assurance-books'
 
 /** How far a sheet is, the same wherever it is shown. */
 export function correctionState({ status }: CorrectiveAction) {
@@ -62,21 +62,11 @@ export async function addCorrection(sheet: CorrectiveAction, also?: (batch: Batc
   return sent ? withOwnNumber(entry) : entry
 }
 
-/** Two devices may give the same number at the same moment: the sheet that came second takes the next. */
-export async function withOwnNumber(sheet: Stored<CorrectiveAction>): Promise<Stored<CorrectiveAction>> {
-  if (!(await corrections.load())) return sheet
-  const own = corrections.byId(sheet.id) ?? sheet
-  if (!corrections.rows.some((one) => one.carCode === own.carCode && isOlder(one, own))) return own
-  try {
-    await changeCorrection(own.id, { carCode: nextFor(own) })
-  } catch (error) {
-    console.warn('Số phiếu HĐKP:', (error as Error).message) // the sheet is stored
-    return own
-  }
-  return withOwnNumber(own)
+/** Two devices may give the same number at the same moment: the server gives the next one to the sheet that came second. */
+export async function withOwnNumber(sheet: Stored<CorrectiveAction>) {
+  await corrections.load()
+  return corrections.byId(sheet.id) ?? sheet
 }
-const isOlder = (one: Stored<CorrectiveAction>, other: Stored<CorrectiveAction>) =>
-  (madeAt(one) - madeAt(other) || (one.id < other.id ? -1 : Number(one.id > other.id))) < 0
 
 /** Changes some fields of a sheet. */
 export async function changeCorrection(id: string, change: Partial<CorrectiveAction>) {

@@ -1,6 +1,7 @@
 // The records behind a register, with a copy on the device for days without a network.
 import { canWait, holdChanges } from '#components/forms/held-records'
 import { type ServerList, serverList } from '#components/tables/server-list'
+import { showToast } from '#components/toast'
 import type { FollowedName } from '#records/followed-names'
 import type { Declaration } from '#records/declaration'
 import type { RegisterRecord } from '#records/laboratory-registers'
@@ -79,6 +80,28 @@ export async function refuseOther(transaction: Transaction, place: DocumentRefer
   refuseUnread({ ...shown, buocTiep: undefined }, { ...stored, buocTiep: undefined })
 }
 
+/**
+ * `whenSaved` for a new record with a number. While the network was away a colleague may have got that: the server gives the next one,
+ * and the writer hears it.
+ */
+export async function whenNumberSaved<Row extends { id: string }>(
+  row: Row,
+  numberOf: (row: Row) => string,
+  write: Promise<unknown>,
+  list: Pick<ServerList<Row>, 'load' | 'byId'>,
+) {
+  const sent = await whenSaved(write)
+  async function arrived() {
+    const now = (await list.load()) && list.byId(row.id)
+    const [before, after] = [row, now || row].map(numberOf)
+    if (before === after) return
+    const next = 'Sửa số cũ ở bản in và ở phiếu đã ghi nó.'
+    showToast(`Số ${before} đã có người khác dùng lúc mất mạng, nay phiếu của bạn mang số ${after}. ${next}`, 'warning')
+  }
+  if (!sent) write.then(arrived, () => {}) // a refusal is told by `whenSaved`
+  return sent
+}
+
 export const copyOf = <Value>(value: Value) => JSON.parse(JSON.stringify(value)) as Value
 
 /** Without the blanks around what was typed. */
@@ -138,6 +161,10 @@ export function recordBook<Row extends RegisterRecord>(
           transaction.set(at, whole)
           return { at, whole }
         }
+        function later() {
+          const write = setDoc.later(place, whole)
+          return numberOf ? whenNumberSaved({ ...row, id: place.id }, numberOf, write, book) : whenSaved(write)
+        }
         // Pressed again it has the next number: its own stands there.
         const entered = { name, typed: Object.values(data).filter((value) => value !== numberOf?.(row)) }
         const numbered = () =>
@@ -149,10 +176,10 @@ export function recordBook<Row extends RegisterRecord>(
             (error: unknown) => {
               if (!isOffline(error) || isSent) throw error // it may stand there under its number
               place = doc(all)
-              return whenSaved(setDoc.later(place, whole))
+              return later()
             },
           )
-        const sent = await (numberOf && !book.problem ? numbered() : whenSaved(setDoc.later(place, whole)))
+        const sent = await (numberOf && !book.problem ? numbered() : later())
         const entry = { ...whole, createdAt: shown, updatedAt: shown, id: place.id } as unknown as Stored<Row>
         book.rows.unshift(entry)
         return { entry, sent }

@@ -21,11 +21,11 @@ import {
   writeBatch,
 } from '#utils/db'
 import { me } from '#utils/me'
-import { isOffline, whenSaved } from '#utils/documents/when-saved'
+import { isOffline } from '#utils/documents/when-saved'
 import { allSent, readMany, type Conditions } from '#utils/lists/whole-collection'
 import { forgetAction } from '#chatluong/registers/complaints/complaint-actions'
 import { thisMoment } from '#utils/dates'
-import { copyOf, DELETED_ELSEWHERE, placeFor, type RecordBook, type Stored } from './register-book'
+import { copyOf, DELETED_ELSEWHERE, placeFor, type RecordBook, whenNumberSaved, type Stored } from './register-book'
 
 export interface SharedBook<Row extends RegisterRecord> {
   labKind: SharedFields['labKind']
@@ -209,7 +209,7 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
     function hold() {
       const batch = writeBatch(db)
       write(batch)
-      return whenSaved(batch.commitLater())
+      return whenNumberSaved({ ...row, id }, (one) => shared(one).ncrCode, batch.commitLater(), book)
     }
     const sent = await storeOrHold(store, hold, () => mayWait)
     return { id, record, sent }
