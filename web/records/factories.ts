@@ -20,7 +20,7 @@ export const COAGULUM_FACTORY = codes.find((code) => factories[code].line === 'c
 const sites: Record<string, Factory['area']> = { NM1: 'A01', NMVALT: 'A01', NMMO: 'A02' }
 const inArea = (area: Factory['area']) => codes.filter((code) => factories[code].area === area)
 /** "Veloa – Ly Tâm", "Morith" */
-const siteName = (area: Factory['area']) =>
+export const siteName = (area: Factory['area']) =>
   [areas[area], ...inArea(area).flatMap((code) => (isCentrifuge(code) ? factories[code].shortName : []))].join(' – ')
 
 /** The factories that a stored code means: "A3" is one, "NMMO" two. Empty for a code that is none of ours. */

@@ -4,8 +4,15 @@ import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { reportedFactory } from '#chatluong/statistics/statistics-period'
 import { EudrFactories } from '#eudr/factories'
+import { goiMoi } from '#hosomuasam/core/package'
+import { veTabChung } from '#hosomuasam/editor/general-tab'
+import { veDonViSuDung } from '#hosomuasam/people/user-units'
+import { openFactoryForm } from '#nhansu/modals/catalogs'
+import { nhapExcel } from '#nortanegreen/entry/import-screen'
+import type { ScreenContext } from '#nortanegreen/ui/screen'
 import type { BlendingTank } from '#records/blending'
 import { company } from '#records/company'
+import { templateSheets } from '#sanluong/panels/panel-template'
 import { teamCodeOfUnit, DOI } from '#sanluong/tracking/core/series'
 import { tankAllocations } from '#sanluong/transport/core/transport-rules'
 import { workspaces } from '#sanxuat/core/stages'
@@ -40,6 +47,25 @@ test('two teams and two factories of its own are what its pages and its server w
   expect(workspaces).toMatchObject({ SN: [{ lineGroup: 'muNuoc' }], BT: [{ lineGroup: 'muTap' }] })
   const tank = { factory: 'SN', date: '2026-10-02', allocations: [{ soXe: '1A', ngay: '2026-10-02', allocatedKg: 9 }] }
   expect(tankAllocations('2026-10', [tank as BlendingTank]).a1).toHaveLength(1)
+})
+
+test('forms and templates give its own names as examples', async () => {
+  const pack = goiMoi(undefined, 'an', '2026-10-01')
+  const sheet = { ten: 'LCI', cot: [], goi_y: {}, xem_truoc: [] }
+  const page = { nhap: { tep: 'a.xlsx', cauTruc: { sheet: [sheet] } } } as unknown as ScreenContext
+  document.body.innerHTML = '<main></main><div id="dialogs"></div>'
+  render([veTabChung(pack), veDonViSuDung(pack), nhapExcel.ve(page)], document.querySelector('main')!)
+  openFactoryForm()
+  const hints = [...document.querySelectorAll('[placeholder]')].map((field) => field.getAttribute('placeholder'))
+  expect(hints).toEqual(
+    expect.arrayContaining([
+      'Nhà máy chế biến Suối Ngọc',
+      'Đơn vị — đầu ô ký (NMCBCS Suối Ngọc)',
+      'ví dụ: Nhà máy Suối Ngọc',
+      'VD: NM Suối Ngọc (A01)',
+    ]),
+  )
+  expect(templateSheets()[0]!.rows[1]).toEqual(expect.arrayContaining(['Đội sản xuất Nông Lâm', 'NL10.12022_D01']))
 })
 
 test('a company with one reception area is offered no other', async () => {

@@ -27,7 +27,7 @@ interface Line extends Answer {
 const placeOfLot = ({ name, farm, center, f }: SearchResult): Place[] =>
   center ? [placeOf({ name, farm, center, lotId: f ? getLotId(f) : undefined })] : []
 
-const HELP = 'Hỏi được: “tôi đang ở đâu”, “còn bao xa”, “lô gần nhất”, “lô 2.1 Tirnu trồng năm nào”.'
+const HELP = 'Hỏi được: “tôi đang ở đâu”, “còn bao xa”, “lô gần nhất”, “lô 2.1 ở đâu”.'
 
 /** What the page knows without anybody's help. */
 function ownAnswer(question: string): Answer | undefined {

@@ -15,6 +15,7 @@ import { laCauDiemGiao, laCauTruSo, namesPoint } from '#danduong/search/places'
 import { goToRouteSelection } from '#danduong/search/popups'
 import { splitFromTo } from '#danduong/search/words'
 import { showToast } from '#danduong/toast'
+import { teams } from '#records/teams'
 import { type Recogniser, recogniser } from '#utils/page/speech-recognition'
 import { unaccented } from '#utils/text'
 import { publish } from '#utils/modules'
@@ -153,7 +154,7 @@ export const listeningView = () =>
     ? html`<div class="dd-arrived" id="voiceOverlay" role="dialog" aria-label="Đang nghe">
         <span aria-hidden="true">🎤</span>
         <strong>${partly || 'Đang nghe…'}</strong>
-        <div>Nói, ví dụ: “Đi đến lô VA-109”</div>
+        <div>Nói, ví dụ: “Đi đến lô ${Object.keys(teams)[0]}-109”</div>
         <button type="button" class="btn btn-outline-secondary" @click=${stopListening}>Hủy</button>
       </div>`
     : nothing

@@ -116,6 +116,9 @@ function assessment({ found, problem, instruction }: StatementForm) {
       <span class="spinner-border spinner-border-sm" aria-hidden="true"></span> Đang kiểm tra lô nguồn…
     </p>`
   const { riskStats = {}, missingPlots = [], plotCodes = [], silentLots, checklist = {}, containerCount = 0 } = found
+  const unsaid = [checklist.country ? '' : 'nước sản xuất', found.eori ? '' : 'số EORI của nhà điều hành'].filter(
+    Boolean,
+  )
   return html`<dl class="k-facts">
       <dt>Mức rủi ro</dt>
       <dd>${riskBadge(found.riskLevel)}</dd>
@@ -140,16 +143,16 @@ function assessment({ found, problem, instruction }: StatementForm) {
         : nothing
     }
     ${
-      checklist.country
-        ? nothing
-        : html`<p class="text-danger mt-2 mb-0">
-            ⚠ Chưa có nước sản xuất:
+      unsaid.length
+        ? html`<p class="text-danger mt-2 mb-0">
+            ⚠ Chưa có ${unsaid.join(' và ')}:
             ${
               modules.eudrIsPartner
                 ? 'nhờ công ty ghi vào hồ sơ đối tác.'
                 : 'quản trị viên nhập ở Thiết lập → Cài đặt → Đơn vị vận hành.'
             }
           </p>`
+        : nothing
     }
     ${
       missingPlots.length

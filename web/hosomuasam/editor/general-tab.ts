@@ -9,6 +9,7 @@ import { hasHandler } from '#hosomuasam/events'
 import { page } from '#hosomuasam/page'
 import { veThanhPhan } from '#hosomuasam/people/signing'
 import { aiButton } from '#hosomuasam/wording/ai-button'
+import { siteName } from '#records/factories'
 import type { ProcurementPackage, ProcedureForm } from '#records/procurement'
 import { me } from '#utils/me'
 import { packageSelect, packageField } from './fields'
@@ -33,7 +34,7 @@ export const veTabChung = (pack: ProcurementPackage) =>
         ${packageField('thoi_gian_th', 'Thời gian thực hiện', 'text', { placeholder: 'Tháng 10 năm 2026' })}
         ${packageField('dia_diem', 'Địa điểm lắp đặt / giao hàng', 'text', {
           required: true,
-          placeholder: 'Nhà máy chế biến Veloa – Ly Tâm',
+          placeholder: `Nhà máy chế biến ${siteName('A01')}`,
         })}
       </div>
       <div class="col-lg-6">${reason(pack)}</div>

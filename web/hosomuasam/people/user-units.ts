@@ -8,6 +8,7 @@ import { highestPosition, cvDonVi, dsSuDung, nguoiTheoTen } from '#hosomuasam/co
 import { fieldId } from '#hosomuasam/editor/fields'
 import { on } from '#hosomuasam/events'
 import { henLuu, page } from '#hosomuasam/page'
+import { areas } from '#records/factories'
 import type { ProcurementPackage, UserUnit } from '#records/procurement'
 import { me } from '#utils/me'
 import { loadPersonnelLater } from './personnel'
@@ -73,7 +74,7 @@ export function veDonViSuDung(pack: ProcurementPackage) {
           }
           ${typed(at, 'ten', unit.ten, 'Người ký', 'Người ký — gõ để chọn')}
           ${typed(at, 'cv', unit.cv, 'Chức vụ', 'Chức vụ (Quản đốc NM CBCS …)')}
-          ${typed(at, 'dv', unit.dv, 'Đơn vị', 'Đơn vị — đầu ô ký (NMCBCS Veloa)')}
+          ${typed(at, 'dv', unit.dv, 'Đơn vị', `Đơn vị — đầu ô ký (NMCBCS ${areas.A01})`)}
         </div>`,
     )}
     ${

@@ -10,6 +10,7 @@ import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
 import { nameOfDepartment } from '#records/departments'
+import { areas } from '#records/factories'
 import {
   confirmDeletion,
   departmentChoices,
@@ -105,7 +106,7 @@ export function openFactoryForm(id?: string) {
     ...common,
     titleConfig: { create: '🏭 Thêm nhà máy', edit: '✏️ Sửa nhà máy' },
     fields: [
-      { key: 'name', label: 'Tên nhà máy *', placeholder: 'VD: NM Veloa (A01)' },
+      { key: 'name', label: 'Tên nhà máy *', placeholder: `VD: NM ${areas.A01} (A01)` },
       { key: 'id', label: 'Mã / ID *', placeholder: 'VD: A01', disabled: !!stored },
       { key: 'icon', label: 'Icon', placeholder: '🏭', defaultValue: '🏭' },
       order('1'),

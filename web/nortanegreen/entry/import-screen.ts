@@ -10,6 +10,7 @@ import type { ImportAnalysis, ImportField, ImportFile, ImportSheet } from '#nort
 import { parts } from '#nortanegreen/ui/parts'
 import { addToModule, type Screen, type ScreenContext } from '#nortanegreen/ui/screen'
 import { tools } from '#nortanegreen/ui/tools'
+import { areas } from '#records/factories'
 import { showNumber } from '#utils/numbers'
 import { unaccented } from '#utils/text'
 
@@ -221,7 +222,11 @@ function veBuoc2(ctx: ScreenContext, imported: NhapExcel) {
             >
             <label
               ><span class="form-label">Địa điểm mặc định khi cột địa điểm để trống</span
-              ><input class="form-control" id="dia-diem-md" autocomplete="off" placeholder="ví dụ: Nhà máy Veloa"
+              ><input
+                class="form-control"
+                id="dia-diem-md"
+                autocomplete="off"
+                placeholder=${`ví dụ: Nhà máy ${areas.A01}`}
             /></label>
             <label
               ><span class="form-label">Đánh dấu nguồn nhập (để nhập lại không bị nhân đôi)</span

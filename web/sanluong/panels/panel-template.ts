@@ -1,4 +1,5 @@
 // The workbook in which a team's panels are filled in for the import, with the lots and workers to choose from.
+import { teams } from '#records/teams'
 import { doiName, toName } from '#sanluong/core/names'
 import { genMaPhanCao, panelGroupNames } from '#sanluong/panels/core/panel-code'
 import { LOS, WORKERS } from '#sanluong/page'
@@ -30,10 +31,11 @@ const HEADS = [
 
 export function templateSheets(): PlainSheet[] {
   const lot = LOS[0]
-  const code = lot ? lot.idvc_danhmuc_lo || lot.id : 'VA10.12022'
+  const [letters, team] = Object.entries(teams)[0]!
+  const code = lot ? lot.idvc_danhmuc_lo || lot.id : `${letters}10.12022`
   const example = [
     `Văn phòng Công ty ${settings.shortName}`.trim(),
-    lot ? doiName(lot.idphongban) : 'Đội sản xuất Veloa',
+    lot ? doiName(lot.idphongban) : `Đội sản xuất ${team}`,
     lot ? toName(lot.idbophan) : '',
     lot ? (lot.ten_lo ?? '') : '10.1',
     genMaPhanCao(code, false, 'D', 1),
