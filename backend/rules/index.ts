@@ -69,9 +69,10 @@ export interface Rule {
   auditorsToo?: boolean
   /**
    * A device that has not heard that its record arrived sends it again, perhaps the next day: what has been deleted meanwhile
-   * does not come back by that.
+   * does not come back by that. With other collections: whatever refers to a record of theirs or of this one names its id
+   * alone, so each is given once among all of them.
    */
-  once?: true
+  once?: true | readonly string[]
   /** How many new records one person gets stored. Nobody loses what is more: it waits on his device, and is sent again. */
   pace?: Pace
   /** Fields that only some of those who read the records see; a query that asks by them is theirs alone, too. */

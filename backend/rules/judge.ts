@@ -305,10 +305,12 @@ export class Judge {
 
   /** Administrators bring old ones back. */
   private checkReturns(changes: Change[]) {
-    const back = changes.find(
-      ({ path, before, after }) =>
-        !before && after && this.entries.get(pattern(folderOf(path)))?.rule.once && this.store.wasDeleted(path),
-    )
+    const back = changes.find(({ path, before, after }) => {
+      const { once } = this.entries.get(pattern(folderOf(path)))?.rule ?? {}
+      if (before || !after || !once) return false
+      const others = once === true ? [] : once.map((name) => `${name}${path.slice(path.lastIndexOf('/'))}`)
+      return [path, ...others].some((one) => this.store.wasDeleted(one)) || others.some((one) => this.get(one))
+    })
     if (!back || isAdmin(this.asker)) return
     throw this.refused('writing', back.path, 'Mục này đã lên máy chủ từ lần gửi trước, rồi có người xóa.')
   }

@@ -139,22 +139,6 @@ test('a truck that came after midnight keeps the gardens of the evening, whateve
   expect(documents.get<BlendingTank>('eudrBlending/t')!.allocations![0]!.deliveryId).toBe('h')
 })
 
-test('a slip under the number of a cancelled ticket leaves the tanks that hold its truck as they are', async () => {
-  const day = '2026-03-05'
-  const held = { deliveryId: 'a', soXe: '1-10A', ngay: day, allocatedKg: 7000, plotCodes: ['VA1'] }
-  const { documents, settled } = await withBackend({
-    'harvestData/a': { importDate: day, source: 'WEX', wexDvcs: 'A03', soXe: '1-10A', muNuoc: 7000 },
-    'eudrBlending/t': { date: day, factory: 'A3', allocations: [held], totalWeight: 7000, plotCodes: ['VA1'] },
-  })
-  documents.delete('harvestData/a')
-  await settled()
-  const before = documents.get('eudrBlending/t')
-  documents.set('factoryReceipts/a', { date: day, factory: 'A1', vehicleNo: '99X-1', netWeight: 7000 })
-  documents.update('factoryReceipts/a', { netWeight: 1, vehicleNo: '99X-2' })
-  await settled()
-  expect(documents.get('eudrBlending/t')).toEqual(before)
-})
-
 test('whoever holds a truck that was typed in is found by its id alone, and has its weight, gardens and ticket', async () => {
   const day = '2026-03-05'
   const at = { ngay: day, soXe: '1-10A', tripNo: 1, plotCodes: ['VA1'] }

@@ -14,13 +14,9 @@ import { isSameName, teamOfUnit } from '#sanluong/core/unit-team'
 import { isDay } from '#utils/dates'
 import { followTruck } from './reweighed'
 
-/** Whoever names this id means another truck, also one whose ticket is cancelled, and none that was typed in. */
+/** Whoever names this id means another truck, and none that was typed in. */
 const isTaken = (documents: Documents, id: string) =>
-  id.startsWith(SMALL_PURCHASES) ||
-  [HARVEST, HANDOVERS].some((name) => {
-    const path = `${name}/${id}`
-    return !!documents.get(path) || documents.store.wasDeleted(path)
-  })
+  id.startsWith(SMALL_PURCHASES) || [HARVEST, HANDOVERS].some((name) => !!documents.get(`${name}/${id}`))
 
 /** Whoever holds a typed slip has the system's record of the same load from now on. */
 function passOn(documents: Documents, day: string) {

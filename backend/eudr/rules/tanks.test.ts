@@ -150,3 +150,51 @@ test('after a lot has left, its compartment follows tickets that were issued ane
     'that one taken out': stays,
   })
 })
+
+test('what is typed at one factory changes no truck that another one has poured', async () => {
+  const slip = { date: day, vehicleNo: '70C-123.45', plantation: 'Đội Veloa', materialType: 'latex', netWeight: 7000 }
+  const of = (...trucks: string[]) => ({ ...tank('H1/1', ...trucks.map((id) => part(id, id, 7000))), factory: 'A3' })
+  const { documents, settled } = await withBackend(
+    {
+      ...rights,
+      'factoryReceipts/slip': { ...slip, factory: 'A3' },
+      'factoryReceipts/deleted': { ...slip, vehicleNo: '70C-2', factory: 'A3' },
+      'harvestData/ticket': { ...ticket('1-10A', { muNuoc: 6000 }), wexDvcs: 'A02' },
+      'harvestData/cancelled': { ...ticket('1-11A', { muNuoc: 7000 }), wexDvcs: 'A02' },
+      'eudrBlending/t': of('slip', 'deleted', 'ticket', 'cancelled'),
+    },
+    { as },
+  )
+  for (const gone of ['factoryReceipts/deleted', 'harvestData/cancelled']) documents.delete(gone)
+  await settled()
+  const before = documents.get('eudrBlending/t')
+  const own = { ...slip, factory: 'A1', source: 'MANUAL', createdBy: 'lan', updatedBy: 'lan' }
+  const bought = { ...ticket('70C-123.45', { muNuoc: 7000.4 }), source: 'WEX_PURCHASE', manual: true, createdBy: 'lan' }
+  const typed = (path: string, record: object) => () => setDoc(at(path), record)
+  const again = 'Mục này đã lên máy chủ từ lần gửi trước, rồi có người xóa.'
+  expect(
+    await outcomes({
+      'a slip under the id of a deleted one': typed('factoryReceipts/deleted', own),
+      'or of a ticket': typed('factoryReceipts/ticket', own),
+      'or of a cancelled one': typed('factoryReceipts/cancelled', own),
+      'a purchase under the id of a slip': typed('harvestData/slip', bought),
+      'or of all small ones': typed('harvestData/TDIEN|2026-12-01|A02', bought),
+      'a purchase that weighs the same': typed('harvestData/bought', bought),
+      'a slip of the same load': typed('factoryReceipts/own', { ...own, netWeight: 7000.2 }),
+    }),
+  ).toEqual({
+    'a slip under the id of a deleted one': again,
+    'or of a ticket': again,
+    'or of a cancelled one': again,
+    'a purchase under the id of a slip': again,
+    'or of all small ones': 'refused',
+    'a purchase that weighs the same': 'ok',
+    'a slip of the same load': 'ok',
+  })
+  await settled()
+  expect(documents.get('eudrBlending/t')).toEqual(before)
+  documents.set('harvestData/new', { ...ticket('1-12A', { muNuoc: 7000 }), wexDvcs: 'A02' })
+  await settled()
+  expect(documents.get('factoryReceipts/slip')!.ticket).toBe('new')
+  expect(documents.get('factoryReceipts/own')!.ticket).toBeUndefined()
+})

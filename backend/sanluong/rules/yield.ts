@@ -3,6 +3,7 @@ import type { Data } from '#backend/contract'
 import { type AssignmentLine, ASSIGNMENTS, ASSIGNMENT_FIELDS, TRANSFERS, TRANSFERS_FIELDS } from '#records/assignments'
 import { ATTENDANCE_MONTHS } from '#records/attendance-months'
 import { DRIVER_CONFIRMATIONS, HANDOVERS } from '#records/handovers'
+import { FACTORY_RECEIPTS } from '#records/factory-receipts'
 import { COL } from '#records/garden'
 import { HARVEST, TYPED_TRUCK_FIELDS } from '#records/harvest'
 import { FORMER_PLACES } from '#records/lots'
@@ -18,7 +19,7 @@ import { readTruck, typedTwice } from '#eudr/trucks/core/truck-days'
 import { lotKeyOf } from '#sanluong/core/lot-key'
 import { heldProblem, isInUse, type RegisteredGarden } from '#sanluong/outside/core/outside-codes'
 import { normCode } from '#utils/text'
-import { isInTank, mayFillTanks } from '#backend/sanxuat/rules/factory-goods'
+import { isInTank, isOneTruck, mayFillTanks } from '#backend/sanxuat/rules/factory-goods'
 import { weighingRule } from '#backend/thumua/rules/stations'
 import { hasRealFigures, inCharge, isPossible, isSigned, tapperFault } from './garden'
 import type { Ask, Rules } from '#backend/rules/index'
@@ -151,6 +152,7 @@ export const rules: Rules = {
     [LOT_YIELD, YIELD_STATE.split('/')[0]!, WORKER_DAYS, WORKER_YIELD, POINT_DAYS].map((name) => [name, outside]),
   ),
   [HARVEST]: {
+    once: [FACTORY_RECEIPTS, HANDOVERS],
     read: colleagues,
     write: (ask) => {
       const { caller, doc, next } = ask
@@ -165,6 +167,7 @@ export const rules: Rules = {
       if (!doc && typed(next))
         return (
           mayFillTanks(ask) &&
+          isOneTruck(ask) &&
           (next!.createdBy ?? caller?.uid) === caller?.uid &&
           isPossible(TYPED_TRUCK_FIELDS, next!) &&
           isTypedOnce(ask)

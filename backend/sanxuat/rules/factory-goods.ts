@@ -3,6 +3,7 @@
 // nothing of them.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
+import { SMALL_PURCHASES } from '#eudr/trucks/core/truck-days'
 import { byHand, shipmentFields } from '#eudr/containers/core/shipped'
 import { BLENDING } from '#records/blending'
 import { WORKBOOK_DAYS } from '#records/latex-workbook'
@@ -60,6 +61,10 @@ export const mayWriteTank = (ask: Ask) =>
 
 /** For trucks that are typed in beside the weighbridge's. */
 export const mayFillTanks = (ask: Ask) => keepsTank({ ...ask, doc: null, next: {} } as Ask)
+
+/** Tanks name the small purchases of a day together, by an id that no record has. */
+export const isOneTruck = ({ id }: Pick<Ask, 'id'>) =>
+  noteUnless(!id.startsWith(SMALL_PURCHASES), 'the small purchases of a day')
 
 /** Did a tank, a compartment or the centrifuge, which takes trucks over on their own day, take anything from this truck? */
 export function isInTank({ id, doc, find, get }: Ask): boolean {

@@ -3,6 +3,8 @@ import { OLD_TANKS } from '#records/blending'
 import { DELIVERY_FIELDS, GARDEN_FIELDS } from '#records/delivery-fields'
 import { DELIVERY_NOTES, TAPPING_SESSIONS } from '#records/delivery-notes'
 import { FACTORY_RECEIPT_FIELDS, FACTORY_RECEIPTS } from '#records/factory-receipts'
+import { HANDOVERS } from '#records/handovers'
+import { HARVEST } from '#records/harvest'
 import { MATERIAL_RECEIPT_FIELDS, MATERIAL_RECEIPTS } from '#records/material-receipts'
 import { QUALITY_TEST_FIELDS, QUALITY_TESTS } from '#records/quality-tests'
 import {
@@ -18,6 +20,7 @@ import { readingFault } from '#sanxuat/quality/core/quality-readings'
 import { holderOf, scrapKindOf } from '#sanxuat/reception/core/scrap-storage'
 import { signs } from '#backend/rules/authors'
 import { twins } from '#backend/rules/codes'
+import { isOneTruck } from './factory-goods'
 import { isPlaced, isStamped, mayInFactory, mayOnTabs } from './factory-rights'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { changed, colleagues } from '#backend/rules/people'
@@ -66,7 +69,11 @@ const reception = ofTab('tiepnhan')
 const decided = new Set(['status', 'startDate', 'fullDate', 'factory'])
 
 export const rules: Rules = {
-  [FACTORY_RECEIPTS]: { holds: FACTORY_RECEIPT_FIELDS, ...signed('tiepnhan', isPlaced) },
+  [FACTORY_RECEIPTS]: {
+    once: [HARVEST, HANDOVERS],
+    holds: FACTORY_RECEIPT_FIELDS,
+    ...signed('tiepnhan', isPlaced, isOneTruck),
+  },
   [MATERIAL_RECEIPTS]: { holds: MATERIAL_RECEIPT_FIELDS, ...signed('tiepnhan') },
   [SCRAP_ENTRIES]: { holds: SCRAP_ENTRY_FIELDS, ...signed('tiepnhan', isPlaced, takesOnce) },
   [SCRAP_COMPARTMENTS]: {

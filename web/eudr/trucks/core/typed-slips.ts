@@ -30,9 +30,12 @@ export function weighRecord(get: (path: string) => unknown, id = ''): HarvestRec
   return (get(`${HARVEST}/${id}`) as HarvestRecord | null) ?? (slip ? asWeighed({ ...slip, id }) : undefined)
 }
 
-/** Of one day: the weighbridge's records of loads that were typed in, by the slips' ids. Purchases are among them. */
+/**
+ * Of one day: the weighbridge's records of loads that were typed in, by the slips' ids. Purchases are among them, but none that
+ * somebody has typed himself.
+ */
 export function ticketsOf(harvest: readonly Stored<HarvestRecord>[], slips: readonly Stored<FactoryReceipt>[]) {
-  const weighed = harvest.map((record) => ({ ...record, source: 'WEX' as const }))
+  const weighed = harvest.filter(({ manual }) => !manual).map((record) => ({ ...record, source: 'WEX' as const }))
   const list = receiptsOf('', weighed, slips, () => true)
   return new Map(list.flatMap(({ id, weighedAs }) => (weighedAs ? [[id, list[weighedAs - 1]!.id] as const] : [])))
 }

@@ -1,5 +1,6 @@
 // Trucks received at a factory: the weighbridge's records of its reception area, then the receipts that were typed in; and
 // how the field's DRC of a load compares with the factory's.
+import { areaConflict, areaOf } from '#eudr/blending/core/tanks'
 import type { DeliveryNote } from '#records/delivery-notes'
 import type { FactoryReceipt } from '#records/factory-receipts'
 import { type HarvestRecord, weighedPlate } from '#records/harvest'
@@ -75,6 +76,7 @@ const isSameLoad = (typed: Receipt, weighed: Receipt) => {
   const plate = normCode(typed.vehicleNo)
   return (
     typed.netWeight > 0 &&
+    !areaConflict(areaOf(typed.wexDvcs), areaOf(weighed.wexDvcs)) &&
     Math.abs(kg - typed.netWeight) < 0.5 &&
     (isSameName(typed.plantation, weighed.plantation) || (!!plate && normCode(weighed.vehicleNo).includes(plate)))
   )
@@ -131,7 +133,16 @@ export function receiptsOf(
     const { grossWeight = 0, tareWeight = 0, netWeight = 0, drcPercent = 0, dryWeight = 0 } = record
     const { status = 'weighed', assignedTo = '' } = record
     const weights = { grossWeight, tareWeight, netWeight, drcPercent, dryWeight }
-    const texts = { receiptNo, vehicleNo, plantation, materialType, miscSubType, status, assignedTo }
+    const texts = {
+      receiptNo,
+      vehicleNo,
+      plantation,
+      materialType,
+      miscSubType,
+      status,
+      assignedTo,
+      wexDvcs: record.factory,
+    }
     const receipt: Receipt = { id, stt: list.length + 1, date: day, ...texts, ...weights, source: 'MANUAL' }
     const known = weighed.findIndex((one) => one.id === record.ticket)
     const at = known < 0 ? weighed.findIndex((one) => isSameLoad(receipt, one)) : known
