@@ -53,15 +53,15 @@ const HOUR = 3_600_000
 /** Sign-ins to one account within a quarter of an hour before one is right: of one sender, and of all together. */
 const MAX_GUESSES = 20
 const ALL_GUESSES = 100
-/** An account is made so soon after it was announced. */
+/** An account is made so soon after it was announced, in one go. */
 const ANNOUNCED = HOUR / 12
 const MOST_EXPECTED = 5000
 const LETTERS_AN_HOUR = 5
 const GUARDED_MS = 7 * 24 * HOUR
 
 /**
- * The password of an account is as its maker gave it, its owner's own, was so until he was asked for another one, or is his
- * own for good.
+ * The password of an account is as its maker gave it, its owner's own, was so until he was asked for another one, or is
+ * settled: he leads with one of his own.
  */
 const [GIVEN, OWN, ASKED, SETTLED] = [0, 1, 2, 3]
 /** A device that was not used for so long signs in again; each renewal begins anew. */
@@ -117,8 +117,8 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
   const makers = {
     of: db.prepare('select by, chosen from makers where uid = ?'),
     note: db.prepare(`insert or replace into makers values(?, ?, ${GIVEN})`),
-    choose: db.prepare(`update makers set chosen = ${OWN} where uid = ? and chosen <> ${SETTLED}`),
-    turnOwn: db.prepare(`update makers set chosen = ? where uid = ? and chosen = ${OWN}`),
+    choose: db.prepare(`update makers set chosen = ${OWN} where uid = ?`),
+    turn: db.prepare('update makers set chosen = ? where uid = ? and chosen = ?'),
     forget: db.prepare('delete from makers where uid = ?'),
   }
   const makerOf = (uid: string) => makers.of.get(uid) as { by: string; chosen: number } | undefined
@@ -298,9 +298,11 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
       for (const [old, { until }] of expected) if (until < now || expected.size > MOST_EXPECTED) expected.delete(old)
       expected.set(cleanEmail(email), { until: now + ANNOUNCED, by })
     },
-    /** Who makes the account, and knows its password; undefined: nobody may. */
-    expectedBy(email: string) {
-      const found = expected.get(cleanEmail(email))
+    /** Who makes the account now, and knows its password; undefined: nobody may. After a refusal it is announced anew. */
+    takeExpected(email: string) {
+      const key = cleanEmail(email)
+      const found = expected.get(key)
+      expected.delete(key)
       return found && found.until > Date.now() ? found.by : anybody ? '' : undefined
     },
     signIn,
@@ -312,7 +314,10 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     getByEmail,
     list: () => (db.prepare('select * from accounts order by email').all() as Row[]).map(accountOf),
     makerOf: (uid: string) => makerOf(uid)?.by,
-    settlePassword: (uid: string) => void makers.turnOwn.run(SETTLED, uid),
+    settlePassword(this: void, uid: string, leads: boolean) {
+      if (leads) makers.turn.run(SETTLED, uid, OWN)
+      else makers.turn.run(OWN, uid, SETTLED)
+    },
     guard(this: void, uid: string, from = '') {
       const maker = makerOf(uid)
       if (!find(uid) || (maker?.chosen === GIVEN && maker.by === from)) return // he knows the password that he gave
@@ -320,7 +325,7 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     },
     isGuarded: (uid: string) => !!db.prepare('select 1 from guarded where uid = ? and until > ?').get(uid, Date.now()),
     askForPassword(this: void, uid: string) {
-      const isAsked = makers.turnOwn.run(ASKED, uid).changes > 0
+      const isAsked = makers.turn.run(ASKED, uid, OWN).changes > 0
       if (isAsked) onPassword?.(uid)
       return isAsked
     },

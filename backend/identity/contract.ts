@@ -95,8 +95,8 @@ export interface Identity extends Service {
    * his own yet, or one that is settled.
    */
   askForPassword: (uid: string) => boolean
-  /** He leads with one of his own: nobody asks him for another. */
-  settlePassword: (uid: string) => void
+  /** Who leads with one of his own is not asked for another, until he has led no longer and begins anew. */
+  settlePassword: (uid: string, leads: boolean) => void
   /** For a week only administrators set its password: `from` whom it is guarded may have made it himself. */
   guard: (uid: string, from?: string) => void
   isGuarded: (uid: string) => boolean
@@ -107,7 +107,7 @@ export interface Identity extends Service {
    * account for a while.
    */
   tryPassword: (email: string, password: string, sender: string) => Promise<Attempt>
-  /** Somebody who may do so is about to make an account for this address; nobody else can. */
+  /** Somebody who may do so is about to make an account for this address, in one go; nobody else can. */
   expectAccount: (email: string, by: string) => void
   /** Ends every session of the account; its devices must sign in again. */
   revokeSessions: (uid: string) => void

@@ -49,7 +49,7 @@ const methods: Record<string, (accounts: Accounts, body: Body, sender: string) =
     const { email, password, displayName } = body
     keepPace(signUps, sender)
     // Nobody takes a name that a colleague will have, or learns which ones there are.
-    const passwordBy = accounts.expectedBy(text(email))
+    const passwordBy = accounts.takeExpected(text(email))
     if (passwordBy === undefined) throw new IdentityError('ADMIN_ONLY_OPERATION')
     const account = await accounts.create(
       { email: text(email), password: text(password), displayName: text(displayName), passwordBy },

@@ -232,6 +232,10 @@ test('an account whose password somebody else knows has no more rights over othe
   const signUp = { email: address('truong-hai'), password: PASSWORD }
   expect((await post('identitytoolkit.googleapis.com/v1/accounts:signUp', signUp)).ok).toBe(false)
   expect(await clerk.calls('expectAccount', signUp)).toBe(true)
+  // After a refusal nobody else is quicker: the page announces the next go, too.
+  for (const password of ['matkhau1', PASSWORD])
+    expect((await post('identitytoolkit.googleapis.com/v1/accounts:signUp', { ...signUp, password })).ok).toBe(false)
+  expect(await clerk.calls('expectAccount', signUp)).toBe(true)
   const second = (await post('identitytoolkit.googleapis.com/v1/accounts:signUp', signUp)).said.localId as string
   const record = { hoTen: 'Hai', username: 'truong-hai', email: signUp.email, role: 'user', status: 'active' }
   expect(await clerk.set(records(second), { ...record, department: 'hanh-chinh' })).toBe(true)
@@ -361,19 +365,27 @@ test('a colleague of her own making takes no head’s account, nor does one with
   }
   backend.documents.set(records('khong-ten'), nameless)
   backend.documents.set('categoryPositions/moi', { name: 'Nhân viên mới', level: 7 })
-  expect(await clerk.change('categoryPositions/moi', { level: 1 })).toBe(false)
+  const rises = () => clerk.change('categoryPositions/moi', { level: 1 })
+  expect(await rises()).toBe(false)
+  // Nor does a new one whose position rises while his account is being made: his user name stays free.
+  backend.documents.delete(records('khong-ten'))
+  const { createUser } = backend.identity
+  vi.spyOn(backend.identity, 'createUser').mockImplementationOnce(async (user) => {
+    const made = await createUser(user)
+    expect(await rises()).toBe(true)
+    return made
+  })
+  expect(await clerk.hires('tro-ta', { position: 'moi' })).toBe('')
+  expect(backend.identity.getUserByEmail(address('tro-ta'))).toBeNull()
 })
 
 test('after an update nobody who leads already is asked for another password', async () => {
   const [lan, minh] = [await clerk.hires('lan', place), await clerk.hires('minh', { position: 'chuyen-vien' })]
   for (const uid of [lan, minh]) await chooses(uid)
-  // As an earlier build left them: she leads with a password for which nobody asked her.
-  for (const [path, data] of [
-    [records('vanphong'), { role: 'admin' }],
-    [records(lan), head],
-    [records('vanphong'), { role: 'user' }],
-  ] as const)
-    backend.documents.update(path, data)
+  // As an earlier build left them: she leads with a password of her own that does not count as settled.
+  backend.documents.update(records(lan), head)
+  await chooses(lan)
+  backend.identity.settlePassword(lan, false)
   backend.documents.set(`everLed/${minh}`, { rights: ['rank.3'] })
   takeOverLeaders(backend)
   expect(await clerk.change('categoryDepartments/hanh-chinh', { name: 'Khối văn phòng' })).toBe(true)
@@ -434,9 +446,15 @@ test('who begins to lead chooses a password and a recovery address that nobody e
   expect(await as(lan).reads(CHECKINS, 'hanh-chinh')).toBe(true)
   expect(backend.identity.getUser(lan)!.passwordBy).toBeUndefined()
   expect(backend.identity.makerOf(lan)).toBe('vanphong') // approvals of a drafter's own papers name him
-  // Once: a wrong position that is put right, or a leave, asks for nothing.
-  for (const position of ['nhan-vien', 'truong-phong'])
-    expect(await admin.change(records(lan), { position, positionId: position })).toBe(true)
+  // Once: another department, a leave, or a wrong level of his position asks for nothing.
+  for (const [path, data] of [
+    [records(lan), { department: 'ke-toan' }],
+    [records(lan), { status: 'inactive', disabled: true }],
+    [records(lan), { status: 'active', disabled: false, department: 'hanh-chinh' }],
+    ['categoryPositions/truong-phong', { level: 8 }],
+    ['categoryPositions/truong-phong', { level: 3 }],
+  ] as const)
+    expect(await admin.change(path, data)).toBe(true)
   expect(await as(lan).reads(CHECKINS, 'hanh-chinh')).toBe(true)
   // At once, also for what comes with a position: nobody is shut out later, when a department is renamed.
   const tam = await clerk.hires('tam', place)
@@ -454,6 +472,22 @@ test('who begins to lead chooses a password and a recovery address that nobody e
   await backend.settled()
   vi.unstubAllEnvs()
   expect(named.map((uid) => backend.identity.getUser(uid)!.passwordBy)).toEqual(['vanphong', 'vanphong'])
+})
+
+test('who led for a minute, in which somebody else may have chosen his password, is asked when he leads again', async () => {
+  for (const [name, lowers] of Object.entries({ lan: clerk, minh: admin })) {
+    const uid = await clerk.hires(name)
+    expect(await clerk.change(records(uid), head)).toBe(true)
+    await chooses(uid)
+    backend.documents.set(`accountRecovery/${uid}`, { email: 'somebody@mail.test', verifiedAt: new Date() })
+    expect(await lowers.change(records(uid), place)).toBe(true)
+    await chooses(uid)
+    expect(await admin.change(records(uid), { ...head, department: 'ke-toan' })).toBe(true)
+    expect(await as(uid).reads(CHECKINS, 'ke-toan'), name).toBe(false)
+    expect(backend.documents.get(`accountRecovery/${uid}`)).toBeNull()
+    await chooses(uid)
+    expect(await as(uid).reads(CHECKINS, 'ke-toan')).toBe(true)
+  }
 })
 
 test('who keeps the people of one department does not take another’s', async () => {

@@ -168,6 +168,7 @@ async function createPerson(call: Call, person: Personnel, email: string, passwo
       throw error instanceof IdentityError && error.code === 'EMAIL_EXISTS' ? taken() : error
     })
   try {
+    newPerson(call) // once more: his position may have risen while the password was hashed
     const nameIn = (catalog: string) => (id: string) => String((id && documents.get(`${catalog}/${id}`)?.name) || '')
     const names = { department: nameIn(DEPARTMENTS), position: nameIn(POSITIONS) }
     const at = new Date()

@@ -1,5 +1,5 @@
-// Who begins to lead others is asked once to choose a password anew, so that whoever made his account, or helped him with it,
-// does not come along. Until then he has what he had.
+// Who begins to lead others is asked to choose a password anew, so that whoever made his account, or helped him with it, does
+// not come along. Until then he has what he had. It is so each time: he may have led for a minute, and somebody else chosen.
 import { readerOf, rightsIn } from '#backend/rules/kept-rights'
 import { accountsReached, givingPlaces, leadsOthers } from '#backend/rules/rights-given'
 import { rightsAtWork } from '#backend/rules/rights-of'
@@ -14,10 +14,8 @@ type People = Pick<Backend, 'store' | 'identity'>
 
 const leads = ({ store }: People, uid: string) => leadsOthers(rightsAtWork(readerOf(store), uid))
 
-/** What he has chosen as a leader is nobody else's any more. */
-export function settlePassword(people: People, uid: string) {
-  if (leads(people, uid)) people.identity.settlePassword(uid)
-}
+/** What he has chosen as a leader is nobody else's, for as long as he leads. */
+export const settlePassword = (people: People, uid: string) => people.identity.settlePassword(uid, leads(people, uid))
 
 /** Earlier builds knew otherwise whom they had asked, and whose password was the administrators' to set. */
 export function takeOverLeaders(backend: People & Pick<Backend, 'documents'>) {
@@ -29,9 +27,15 @@ export function takeOverLeaders(backend: People & Pick<Backend, 'documents'>) {
   }
 }
 
-function beginsToLead(people: People, uid: string) {
-  const maker = people.identity.makerOf(uid)
-  return !!maker && !rightsIn(people.store, maker).has(ALL) && leads(people, uid)
+/** Is he asked now? Who leads no longer will be when he begins anew. */
+function isAsked(people: People, uid: string) {
+  const { store, identity } = people
+  const maker = identity.makerOf(uid)
+  if (!maker) return false
+  const isLeader = leads(people, uid)
+  const begins = isLeader && !rightsIn(store, maker).has(ALL) && identity.askForPassword(uid)
+  identity.settlePassword(uid, isLeader)
+  return begins
 }
 
 const notice = {
@@ -43,7 +47,7 @@ const notice = {
 for (const collection of givingPlaces)
   onWrite(collection, ({ backend, path, before, after }) => {
     const people = accountsReached(readerOf(backend.store), path, before, after)
-    const to = people.filter((uid) => beginsToLead(backend, uid) && backend.identity.askForPassword(uid))
+    const to = people.filter((uid) => isAsked(backend, uid))
     for (const userId of to) {
       const told = { ...notice, userId, type: 'info', createdAt: new Date(), read: false } satisfies UserNotification
       backend.documents.add(USER_NOTIFICATIONS, told)
