@@ -133,17 +133,9 @@ export function receiptsOf(
     const { grossWeight = 0, tareWeight = 0, netWeight = 0, drcPercent = 0, dryWeight = 0 } = record
     const { status = 'weighed', assignedTo = '' } = record
     const weights = { grossWeight, tareWeight, netWeight, drcPercent, dryWeight }
-    const texts = {
-      receiptNo,
-      vehicleNo,
-      plantation,
-      materialType,
-      miscSubType,
-      status,
-      assignedTo,
-      wexDvcs: record.factory,
-    }
-    const receipt: Receipt = { id, stt: list.length + 1, date: day, ...texts, ...weights, source: 'MANUAL' }
+    const texts = { receiptNo, vehicleNo, plantation, materialType, miscSubType, status, assignedTo }
+    const [stt, wexDvcs] = [list.length + 1, record.factory]
+    const receipt: Receipt = { id, stt, date: day, ...texts, ...weights, source: 'MANUAL', wexDvcs }
     const known = weighed.findIndex((one) => one.id === record.ticket)
     const at = known < 0 ? weighed.findIndex((one) => isSameLoad(receipt, one)) : known
     if (at >= 0) receipt.weighedAs = weighed.splice(at, 1)[0]!.stt // a second load may weigh the same
