@@ -487,6 +487,12 @@ test('who led for a minute, in which somebody else may have chosen his password,
     expect(backend.documents.get(`accountRecovery/${uid}`)).toBeNull()
     await chooses(uid)
     expect(await as(uid).reads(CHECKINS, 'ke-toan')).toBe(true)
+    // Nor is an administrator's password the one that he had as a head.
+    const asAdmin = () => as(uid).set('positionRoles/1', { positionId: 'truong-phong', appId: 'diemdanh', roles: [] })
+    expect(await admin.change(records(uid), { role: 'admin' })).toBe(true)
+    expect(await asAdmin()).toBe(false)
+    await chooses(uid)
+    expect(await asAdmin()).toBe(true)
   }
 })
 

@@ -6,7 +6,7 @@ import { rightsAtWork } from '#backend/rules/rights-of'
 import { sendPush } from '#backend/outside/push'
 import type { Backend } from '#backend/services'
 import { USER_NOTIFICATIONS, type UserNotification } from '#records/notices'
-import { PERSONNEL } from '#records/personnel'
+import { PERSONNEL, roleOf } from '#records/personnel'
 import { ALL } from '#utils/account/rights'
 import { onWrite } from '#backend/jobs/index'
 
@@ -45,7 +45,10 @@ const notice = {
 
 // All are asked at once: telephones are reached later, or not at all.
 for (const collection of givingPlaces)
-  onWrite(collection, ({ backend, path, before, after }) => {
+  onWrite(collection, ({ backend, path, id, before, after }) => {
+    // He may have had the password from whoever made him the leader of a group.
+    const [was, is] = [before, after].map((person) => !!person && roleOf(person) === 'admin')
+    if (collection === PERSONNEL && is && !was) backend.identity.settlePassword(id, false)
     const people = accountsReached(readerOf(backend.store), path, before, after)
     const to = people.filter((uid) => isAsked(backend, uid))
     for (const userId of to) {
