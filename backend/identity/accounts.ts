@@ -316,7 +316,7 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     makerOf: (uid: string) => makerOf(uid)?.by,
     settlePassword(this: void, uid: string, leads: boolean) {
       if (leads) makers.turn.run(SETTLED, uid, OWN)
-      else makers.turn.run(OWN, uid, SETTLED)
+      else for (const state of [ASKED, SETTLED]) makers.turn.run(OWN, uid, state)
     },
     guard(this: void, uid: string, from = '') {
       const maker = makerOf(uid)

@@ -442,6 +442,10 @@ test('who begins to lead chooses a password and a recovery address that nobody e
   // His work goes on meanwhile.
   expect(await as(lan).reads(CHECKINS, 'hanh-chinh')).toBe(false)
   expect(await as(lan).reads(PERSONNEL)).toBe(true)
+  // Was it a mistake, he keeps the one that he has.
+  expect(await admin.change(records(lan), place)).toBe(true)
+  expect(backend.identity.getUser(lan)!.passwordBy).toBeUndefined()
+  expect(await admin.change(records(lan), head)).toBe(true)
   await chooses(lan)
   expect(await as(lan).reads(CHECKINS, 'hanh-chinh')).toBe(true)
   expect(backend.identity.getUser(lan)!.passwordBy).toBeUndefined()

@@ -136,7 +136,13 @@ test('a truck that came after midnight keeps the gardens of the evening, whateve
   const ticket = { importDate: night, source: 'WEX', wexDvcs: 'A01', soCt: '7', soXe: '61C-123.46', donVi: 'Veloa' }
   documents.set('harvestData/h', { ...ticket, muNuoc: 8000 })
   expect(await gardens()).toEqual(['VA1'])
-  expect(documents.get<BlendingTank>('eudrBlending/t')!.allocations![0]!.deliveryId).toBe('h')
+  const held = () => documents.get<BlendingTank>('eudrBlending/t')!.allocations![0]!
+  expect(held().deliveryId).toBe('h')
+  // The ticket is cancelled: nobody pours the slip's latex once more.
+  documents.delete('harvestData/h')
+  expect(await gardens()).toEqual(['VA1'])
+  expect(held()).toMatchObject({ deliveryId: 's', soXe: '61C-123.46', allocatedKg: 8000 })
+  expect(held().excessKg).toBeUndefined()
 })
 
 test('whoever holds a truck that was typed in is found by its id alone, and has its weight, gardens and ticket', async () => {

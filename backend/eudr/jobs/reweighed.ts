@@ -5,9 +5,10 @@ import { type Documents, readAll } from '#backend/eudr/trace/records'
 import { teamsOf, trucksOfDay } from '#backend/eudr/trace/trucks'
 import { centrifugeDays, feedsOf, keyOfTruck, linesOf, totalsOf } from '#eudr/blending/core/allocations'
 import { areaConflict, areaOf, keyOfAllocation } from '#eudr/blending/core/tanks'
-import { weighRecord } from '#eudr/trucks/core/typed-slips'
+import { asWeighed, weighRecord } from '#eudr/trucks/core/typed-slips'
 import { tankSettled } from '#eudr/settled'
 import { type Allocation, BLENDING, type BlendingTank } from '#records/blending'
+import { FACTORY_RECEIPTS } from '#records/factory-receipts'
 import { type Handover, HANDOVERS } from '#records/handovers'
 import { HARVEST } from '#records/harvest'
 import { WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
@@ -93,10 +94,15 @@ export function followTruck(documents: Documents, before: WeighedTruck, after?: 
   tellHolders(documents, before, after)
   if (before.muNuoc !== after.muNuoc) markExcess(documents, after.id)
 }
+/** A truck that was typed in before its ticket came is known by that slip again. */
+function slipOf(documents: Documents, ticket: string) {
+  const [slip] = readAll(documents, FACTORY_RECEIPTS, { where: [['ticket', '==', ticket]] })
+  return slip && asWeighed(slip)
+}
 onWrite(
   HARVEST,
   ({ backend: { documents }, id, before, after }) =>
-    before && followTruck(documents, { ...before, id }, after && { ...after, id }),
+    before && followTruck(documents, { ...before, id }, after ? { ...after, id } : slipOf(documents, id)),
 )
 
 /**

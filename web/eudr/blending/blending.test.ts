@@ -174,6 +174,8 @@ test('a truck that the factory accepts after midnight has the garden lots of the
     'harvestData/night': truck('270101001'),
     'harvestData/evening': truck('270101002'),
     'factoryReceipts/hand': { date: day, vehicleNo: '61C-123.45', plantation: 'Velo', team: 'd9', netWeight: 600 },
+    'factoryReceipts/typed': { date: day, vehicleNo: '93C-9', plantation: 'Velo', team: 'd9', netWeight: 700 },
+    'harvestData/ticket': { importDate: day, source: 'WEX', soXe: '1-99', donVi: 'Velo', muNuoc: 700 },
     ...on(before, 'VA12001'),
     ...on(day, 'VA12002'),
   })
@@ -187,7 +189,7 @@ test('a truck that the factory accepts after midnight has the garden lots of the
   }
   // The night shift pours it into the evening's tank; of one that was weighed by hand nobody else knows that.
   showForm({ date: before, factory: '', lines: new Map(), typing: new Map() } as unknown as TankForm)
-  expect(allRows().map(({ truck }) => truck.id)).toEqual(['night', 'hand'])
+  expect(allRows().map(({ truck }) => truck.id)).toEqual(['night', 'ticket', 'hand'])
   tankForm.selectAllVisible()
   expect([...form!.lines.keys()]).toEqual(['night'])
   showForm()

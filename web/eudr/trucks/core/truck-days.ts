@@ -43,7 +43,7 @@ export interface Truck {
   source: string
   /** A purchase that was typed in. */
   manual: boolean
-  /** Weighed without the weighbridge's system. */
+  /** Weighed without the weighbridge's system, whose record may have come since. */
   byHand?: boolean
   /** The newest hand-over it carried; all the reception points that handed it something. */
   _delivery?: Stored<Handover>

@@ -40,15 +40,17 @@ export function ticketsOf(harvest: readonly Stored<HarvestRecord>[], slips: read
   return new Map(list.flatMap(({ id, weighedAs }) => (weighedAs ? [[id, list[weighedAs - 1]!.id] as const] : [])))
 }
 
-/** All that was weighed on some days. */
+/** All that was weighed on some days; of what was typed in the weighbridge's record, once it has come. */
 export function withSlips(harvest: readonly Stored<HarvestRecord>[], slips: readonly Stored<FactoryReceipt>[]) {
+  const known = new Set<string>()
   const typed = [...new Set(slips.map(({ date }) => date))].flatMap((day) => {
     const ofDay = slips.filter(({ date }) => date === day)
     const tickets = ticketsOf(
       harvest.filter(({ importDate }) => importDate === day),
       ofDay,
     )
+    for (const ticket of tickets.values()) known.add(ticket)
     return ofDay.filter(({ id }) => !tickets.has(id)).map(asWeighed)
   })
-  return [...harvest, ...typed]
+  return [...harvest.map((record) => (known.has(record.id) ? { ...record, byHand: true } : record)), ...typed]
 }
