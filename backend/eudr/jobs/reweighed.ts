@@ -95,14 +95,15 @@ export function followTruck(documents: Documents, before: WeighedTruck, after?: 
   if (before.muNuoc !== after.muNuoc) markExcess(documents, after.id)
 }
 /** A truck that was typed in before its ticket came is known by that slip again. */
-function slipOf(documents: Documents, ticket: string) {
-  const [slip] = readAll(documents, FACTORY_RECEIPTS, { where: [['ticket', '==', ticket]] })
-  return slip && asWeighed(slip)
+function slipOf(documents: Documents, { id, wexDvcs }: WeighedTruck) {
+  const slips = readAll(documents, FACTORY_RECEIPTS, { where: [['ticket', '==', id]] }).map(asWeighed)
+  return slips.find((slip) => !areaConflict(areaOf(wexDvcs), slip.wexDvcs))
 }
 onWrite(
   HARVEST,
   ({ backend: { documents }, id, before, after }) =>
-    before && followTruck(documents, { ...before, id }, after ? { ...after, id } : slipOf(documents, id)),
+    before &&
+    followTruck(documents, { ...before, id }, after ? { ...after, id } : slipOf(documents, { ...before, id })),
 )
 
 /**

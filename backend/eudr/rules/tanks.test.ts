@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { outcomes, withBackend } from '#backend/testing'
+import type { BlendingTank } from '#records/blending'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
 import { presetTabs } from '#sanxuat/core/rights'
 import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
@@ -156,11 +157,13 @@ test('what is typed at one factory changes no truck that another one has poured'
   const of = (...trucks: string[]) => ({ ...tank('H1/1', ...trucks.map((id) => part(id, id, 7000))), factory: 'A3' })
   const { documents, settled } = await withBackend(
     {
-      ...rights,
+      [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: {
+        users: { lan: { tabs: presetTabs('quandoc'), factories: ['A4'] } },
+      },
       'factoryReceipts/slip': { ...slip, factory: 'A3' },
       'factoryReceipts/deleted': { ...slip, vehicleNo: '70C-2', factory: 'A3' },
       'harvestData/ticket': { ...ticket('1-10A', { muNuoc: 6000 }), wexDvcs: 'A02' },
-      'harvestData/cancelled': { ...ticket('1-11A', { muNuoc: 7000 }), wexDvcs: 'A02' },
+      'harvestData/cancelled': { ...ticket('1-11A', { muNuoc: 5000 }), wexDvcs: 'A02' },
       'eudrBlending/t': of('slip', 'deleted', 'ticket', 'cancelled'),
     },
     { as },
@@ -168,8 +171,14 @@ test('what is typed at one factory changes no truck that another one has poured'
   for (const gone of ['factoryReceipts/deleted', 'harvestData/cancelled']) documents.delete(gone)
   await settled()
   const before = documents.get('eudrBlending/t')
-  const own = { ...slip, factory: 'A1', source: 'MANUAL', createdBy: 'lan', updatedBy: 'lan' }
-  const bought = { ...ticket('70C-123.45', { muNuoc: 7000.4 }), source: 'WEX_PURCHASE', manual: true, createdBy: 'lan' }
+  const own = { ...slip, createdAt: new Date(), factory: 'A4', source: 'MANUAL', createdBy: 'lan', updatedBy: 'lan' }
+  const bought = {
+    ...ticket('70C-123.45', { muNuoc: 7000.4 }),
+    source: 'WEX_PURCHASE',
+    manual: true,
+    createdBy: 'lan',
+    createdAt: new Date(Date.now() + 1000),
+  }
   const typed = (path: string, record: object) => () => setDoc(at(path), record)
   const again = 'Mục này đã lên máy chủ từ lần gửi trước, rồi có người xóa.'
   expect(
@@ -179,8 +188,8 @@ test('what is typed at one factory changes no truck that another one has poured'
       'or of a cancelled one': typed('factoryReceipts/cancelled', own),
       'a purchase under the id of a slip': typed('harvestData/slip', bought),
       'or of all small ones': typed('harvestData/TDIEN|2026-12-01|A02', bought),
-      'a purchase that weighs the same': typed('harvestData/bought', bought),
       'a slip of the same load': typed('factoryReceipts/own', { ...own, netWeight: 7000.2 }),
+      'a purchase that weighs the same': typed('harvestData/bought', bought),
     }),
   ).toEqual({
     'a slip under the id of a deleted one': again,
@@ -197,4 +206,10 @@ test('what is typed at one factory changes no truck that another one has poured'
   await settled()
   expect(documents.get('factoryReceipts/slip')!.ticket).toBe('new')
   expect(documents.get('factoryReceipts/own')!.ticket).toBeUndefined()
+  // Typed like a truck that stands there already: its ticket stays where it is, also when it is cancelled.
+  await updateDoc(at('factoryReceipts/own'), { netWeight: 6000, updatedBy: 'lan' })
+  documents.delete('harvestData/ticket')
+  await settled()
+  const holds = documents.get<BlendingTank>('eudrBlending/t')!.allocations!.map(({ deliveryId }) => deliveryId)
+  expect(holds).toEqual(['new', 'deleted', 'ticket', 'cancelled'])
 })

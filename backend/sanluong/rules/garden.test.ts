@@ -227,7 +227,14 @@ test('an impossible price or DRC factor is stored by nobody; an old one stays wh
   await expect(prices({ nuoc: 1_150_000 })).rejects.toThrow('Đơn giá mủ nước: từ 0 đến')
   await expect(prices({ nuoc: 9_000, truoc: { '2026-11': { nuoc: -9 } } })).rejects.toThrow('Đơn giá mủ nước')
   await prices({ nuoc: 12_000, tuThang: '2026-12', truoc: { '2000-01': { nuoc: -12_000 } } })
-  const truck = { source: 'WEX_PURCHASE', manual: true, importDate: '2026-11-03', muNuoc: 5, drc: 30 }
+  const truck = {
+    source: 'WEX_PURCHASE',
+    manual: true,
+    importDate: '2026-11-03',
+    muNuoc: 5,
+    drc: 30,
+    createdAt: new Date(),
+  }
   const bought = (kg: number, id = 't') => setDoc(at(`harvestData/${id}`), { ...truck, qkMuNuoc: kg, tongQKho: kg })
   await expect(bought(50_000)).rejects.toThrow('KL tươi: nhỏ hơn Quy khô')
   await bought(1.5)

@@ -24,8 +24,8 @@ import { weighingRule } from '#backend/thumua/rules/stations'
 import { hasRealFigures, inCharge, isPossible, isSigned, tapperFault } from './garden'
 import type { Ask, Rules } from '#backend/rules/index'
 import { lotOf } from './lot-records'
-import { changed, colleagues, isAdmin, isWeighingStation } from '#backend/rules/people'
-import { holdsAll, insist, noFault } from '#backend/rules/refusal'
+import { changed, colleagues, isAdmin, isJustNow, isWeighingStation } from '#backend/rules/people'
+import { holdsAll, insist, noFault, noteUnless } from '#backend/rules/refusal'
 import { keepsWorkersOf } from './workforce'
 
 /** Written by the server, or by the drivers' own application: past these rules. */
@@ -168,6 +168,7 @@ export const rules: Rules = {
         return (
           mayFillTanks(ask) &&
           isOneTruck(ask) &&
+          noteUnless(isJustNow(next!.createdAt), 'typed at another time') &&
           (next!.createdBy ?? caller?.uid) === caller?.uid &&
           isPossible(TYPED_TRUCK_FIELDS, next!) &&
           isTypedOnce(ask)

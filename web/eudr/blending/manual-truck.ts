@@ -55,7 +55,11 @@ export const manualTrucks = {
     if (form?.typed !== typedTruck) return
     const other = around.find(typedOn)
     const ticket = EudrSanLuongXe.getItems().find(
-      (one) => one._isThuMua && one.ngay === day && one.muNuoc === kg && normCode(one.donVi) === normCode(name),
+      (one) =>
+        one._isThuMua &&
+        one.ngay === day &&
+        one.muNuoc === kg &&
+        (normCode(one.donVi) === normCode(name) || normCode(one.soXe) === normCode(plate)),
     )
     const doubts = [
       ...faultsOf(TYPED_TRUCK_FIELDS, { muNuoc: kg, importDate: day }).map(({ text }) => text),

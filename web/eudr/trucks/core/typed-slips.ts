@@ -3,7 +3,7 @@
 import { areaOf } from '#eudr/blending/core/tanks'
 import { FACTORY_RECEIPTS, type FactoryReceipt } from '#records/factory-receipts'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
-import { receiptsOf, weightsByKind } from '#sanxuat/reception/core/receipts'
+import { receiptsOf, typedAt, weightsByKind } from '#sanxuat/reception/core/receipts'
 import { isDocumentId } from '#utils/text'
 
 type Stored<Data> = Partial<Data> & { id: string }
@@ -31,12 +31,13 @@ export function weighRecord(get: (path: string) => unknown, id = ''): HarvestRec
 }
 
 /**
- * Of one day: the weighbridge's records of loads that were typed in, by the slips' ids. Purchases are among them, but none that
- * somebody has typed himself.
+ * Of one day: the weighbridge's records of loads that were typed in, by the slips' ids. Purchases are among them. Of two slips
+ * for one load it is the first one's.
  */
 export function ticketsOf(harvest: readonly Stored<HarvestRecord>[], slips: readonly Stored<FactoryReceipt>[]) {
-  const weighed = harvest.filter(({ manual }) => !manual).map((record) => ({ ...record, source: 'WEX' as const }))
-  const list = receiptsOf('', weighed, slips, () => true)
+  const weighed = harvest.map((record) => ({ ...record, source: 'WEX' as const }))
+  const inOrder = [...slips].sort((a, b) => Number(!a.ticket) - Number(!b.ticket) || typedAt(a) - typedAt(b))
+  const list = receiptsOf('', weighed, inOrder, () => true)
   return new Map(list.flatMap(({ id, weighedAs }) => (weighedAs ? [[id, list[weighedAs - 1]!.id] as const] : [])))
 }
 

@@ -1,12 +1,11 @@
 // Trucks received at a factory: the weighbridge's records of its reception area, then the receipts that were typed in; and
 // how the field's DRC of a load compares with the factory's.
-import { areaConflict, areaOf } from '#eudr/blending/core/tanks'
 import type { DeliveryNote } from '#records/delivery-notes'
 import type { FactoryReceipt } from '#records/factory-receipts'
 import { type HarvestRecord, weighedPlate } from '#records/harvest'
 import type { StoredDate } from '#records/values'
 import { isSameName } from '#sanluong/core/unit-team'
-import { dayOf } from '#utils/dates'
+import { dayOf, instantOf } from '#utils/dates'
 import { mean, round, sum } from '#utils/numbers'
 import { normCode } from '#utils/text'
 
@@ -63,11 +62,15 @@ export interface Receipt {
   grossWeight?: number
   tareWeight?: number
   miscSubType?: string
+  /** When somebody typed it, ms: a purchase that was typed later is no record of the same load. */
+  typedAt?: number
   /** Of a typed receipt: the running number of the weighbridge's own record of this load, which came later. */
   weighedAs?: number
 }
 
 type Stored<Data> = Partial<Data> & { id: string }
+
+export const typedAt = ({ createdAt }: { createdAt?: StoredDate }) => +(instantOf(createdAt) ?? 0)
 
 /** The weighbridge calls vehicles by codes of its own: a load is known by its kilograms and by who sent or brought it. */
 const isSameLoad = (typed: Receipt, weighed: Receipt) => {
@@ -76,7 +79,7 @@ const isSameLoad = (typed: Receipt, weighed: Receipt) => {
   const plate = normCode(typed.vehicleNo)
   return (
     typed.netWeight > 0 &&
-    !areaConflict(areaOf(typed.wexDvcs), areaOf(weighed.wexDvcs)) &&
+    !(weighed.typedAt! > typed.typedAt!) &&
     Math.abs(kg - typed.netWeight) < 0.5 &&
     (isSameName(typed.plantation, weighed.plantation) || (!!plate && normCode(weighed.vehicleNo).includes(plate)))
   )
@@ -123,6 +126,7 @@ export function receiptsOf(
       ...weights,
       source: 'WEX',
       wexDvcs,
+      ...(record.manual && { typedAt: typedAt(record) }),
       status: assignedTo ? 'assigned' : 'weighed',
       assignedTo,
     })
@@ -134,8 +138,8 @@ export function receiptsOf(
     const { status = 'weighed', assignedTo = '' } = record
     const weights = { grossWeight, tareWeight, netWeight, drcPercent, dryWeight }
     const texts = { receiptNo, vehicleNo, plantation, materialType, miscSubType, status, assignedTo }
-    const [stt, wexDvcs] = [list.length + 1, record.factory]
-    const receipt: Receipt = { id, stt, date: day, ...texts, ...weights, source: 'MANUAL', wexDvcs }
+    const own = { id, stt: list.length + 1, date: day, typedAt: typedAt(record) }
+    const receipt: Receipt = { ...own, ...texts, ...weights, source: 'MANUAL' }
     const known = weighed.findIndex((one) => one.id === record.ticket)
     const at = known < 0 ? weighed.findIndex((one) => isSameLoad(receipt, one)) : known
     if (at >= 0) receipt.weighedAs = weighed.splice(at, 1)[0]!.stt // a second load may weigh the same
