@@ -9,6 +9,7 @@ import {
   IdentityError,
   type IdentityOptions,
   isEmail,
+  type Standing,
 } from './contract'
 import { openGuesses } from './guesses'
 import { hashPassword, isWeak, matchesHash, type Turn } from './passwords'
@@ -60,10 +61,10 @@ const LETTERS_AN_HOUR = 5
 const GUARDED_MS = 7 * 24 * HOUR
 
 /**
- * The password of an account is as its maker gave it, its owner's own, was so until he was asked for another one, or is
- * settled: he leads with one of his own.
+ * The password of an account is as its maker gave it, its owner's own, was so until he was asked for another one, was chosen
+ * while he leads, or is settled: chosen with rights that only administrators give.
  */
-const [GIVEN, OWN, ASKED, SETTLED] = [0, 1, 2, 3]
+const [GIVEN, OWN, ASKED, LEADS, SETTLED] = [0, 1, 2, 3, 4]
 /** A device that was not used for so long signs in again; each renewal begins anew. */
 const SESSION_MS = 60 * 24 * HOUR
 
@@ -117,7 +118,7 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
   const makers = {
     of: db.prepare('select by, chosen from makers where uid = ?'),
     note: db.prepare(`insert or replace into makers values(?, ?, ${GIVEN})`),
-    choose: db.prepare(`update makers set chosen = ${OWN} where uid = ?`),
+    choose: db.prepare(`update makers set chosen = ${OWN} where uid = ? and chosen <> ${SETTLED}`),
     turn: db.prepare('update makers set chosen = ? where uid = ? and chosen = ?'),
     forget: db.prepare('delete from makers where uid = ?'),
   }
@@ -314,9 +315,9 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     getByEmail,
     list: () => (db.prepare('select * from accounts order by email').all() as Row[]).map(accountOf),
     makerOf: (uid: string) => makerOf(uid)?.by,
-    settlePassword(this: void, uid: string, leads: boolean) {
-      if (leads) makers.turn.run(SETTLED, uid, OWN)
-      else for (const state of [ASKED, SETTLED]) makers.turn.run(OWN, uid, state)
+    settlePassword(this: void, uid: string, standing: Standing) {
+      if (standing) makers.turn.run(standing === 1 ? LEADS : SETTLED, uid, OWN)
+      else for (const state of [ASKED, LEADS]) makers.turn.run(OWN, uid, state)
     },
     guard(this: void, uid: string, from = '') {
       const maker = makerOf(uid)
@@ -324,8 +325,9 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
       db.prepare('insert or replace into guarded values(?, ?)').run(uid, Date.now() + GUARDED_MS)
     },
     isGuarded: (uid: string) => !!db.prepare('select 1 from guarded where uid = ? and until > ?').get(uid, Date.now()),
-    askForPassword(this: void, uid: string) {
-      const isAsked = makers.turn.run(ASKED, uid, OWN).changes > 0
+    askForPassword(this: void, uid: string, standing: Standing) {
+      const lower = [OWN, LEADS].slice(0, standing)
+      const isAsked = lower.some((state) => makers.turn.run(ASKED, uid, state).changes)
       if (isAsked) onPassword?.(uid)
       return isAsked
     },

@@ -74,6 +74,9 @@ export type Attempt =
   | { right: false; locked: false; remaining: number }
   | { right: false; locked: true; permanent?: true; remainingMinutes?: number }
 
+/** How far somebody stands above his colleagues, by rights that these (1) or only administrators (2) may give. */
+export type Standing = 0 | 1 | 2
+
 export interface Identity extends Service {
   /**
    * Who a bearer token stands for. Null for a token that is foreign, too old, revoked or of a disabled account:
@@ -94,9 +97,9 @@ export interface Identity extends Service {
    * Its owner is asked to choose another one: until then it counts as that of who made the account. False when he has none of
    * his own yet, or one that is settled.
    */
-  askForPassword: (uid: string) => boolean
-  /** Who leads with one of his own is not asked for another, until he has led no longer and begins anew. */
-  settlePassword: (uid: string, leads: boolean) => void
+  askForPassword: (uid: string, standing: Standing) => boolean
+  /** One of his own is good for this standing. Where it is 0 he is asked again when he rises, unless it was good for 2. */
+  settlePassword: (uid: string, standing: Standing) => void
   /** For a week only administrators set its password: `from` whom it is guarded may have made it himself. */
   guard: (uid: string, from?: string) => void
   isGuarded: (uid: string) => boolean

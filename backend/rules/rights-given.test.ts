@@ -385,7 +385,7 @@ test('after an update nobody who leads already is asked for another password', a
   // As an earlier build left them: she leads with a password of her own that does not count as settled.
   backend.documents.update(records(lan), head)
   await chooses(lan)
-  backend.identity.settlePassword(lan, false)
+  backend.identity.settlePassword(lan, 0)
   backend.documents.set(`everLed/${minh}`, { rights: ['rank.3'] })
   takeOverLeaders(backend)
   expect(await clerk.change('categoryDepartments/hanh-chinh', { name: 'Khối văn phòng' })).toBe(true)
@@ -491,12 +491,12 @@ test('who led for a minute, in which somebody else may have chosen his password,
     expect(backend.documents.get(`accountRecovery/${uid}`)).toBeNull()
     await chooses(uid)
     expect(await as(uid).reads(CHECKINS, 'ke-toan')).toBe(true)
-    // Nor is an administrator's password the one that he had as a head.
-    const asAdmin = () => as(uid).set('positionRoles/1', { positionId: 'truong-phong', appId: 'diemdanh', roles: [] })
-    expect(await admin.change(records(uid), { role: 'admin' })).toBe(true)
-    expect(await asAdmin()).toBe(false)
+    // Nor is a director's password the one that he had as a head. From then on it is his own.
+    expect(await admin.change(records(uid), { position: 'tong-giam-doc', positionId: 'tong-giam-doc' })).toBe(true)
+    expect(await as(uid).reads(CHECKINS)).toBe(false)
     await chooses(uid)
-    expect(await asAdmin()).toBe(true)
+    for (const data of [place, head]) expect(await admin.change(records(uid), data)).toBe(true)
+    expect(backend.identity.getUser(uid)!.passwordBy).toBeUndefined()
   }
 })
 

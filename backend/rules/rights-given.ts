@@ -11,6 +11,7 @@ import { APPROVAL_SETTINGS } from '#records/quality-reports'
 import { USER_ROLES } from '#records/rights'
 import { FACTORY_MANAGERS, FACTORY_SETTINGS } from '#records/shift-schedules'
 import { hasRight, rightKind, type Rights } from '#utils/account/rights'
+import type { Standing } from '#backend/identity/contract'
 import type { Reader } from './place-ids'
 import { isId, rightsAtWork } from './rights-of'
 import { folderOf } from './commit-view'
@@ -37,6 +38,13 @@ export function mayGive(held: Rights, right: string) {
 export const rightsAbove = (rights: Rights, other: Rights) =>
   [...rights].filter((right) => !right.startsWith('!') && rightKind(right).leads && !hasRight(other, right))
 export const leadsOthers = (rights: Rights) => rightsAbove(rights, new Set()).length > 0
+/** Who keeps people and the whole organisation. */
+const KEEPER: Rights = new Set(['people.place', 'people.organise'])
+/** 2: leads by a right that only administrators give; 1: as whoever keeps people may make him; 0: an ordinary colleague. */
+export function standingOf(rights: Rights): Standing {
+  const leading = rightsAbove(rights, new Set())
+  return leading.some((right) => !mayGive(KEEPER, right)) ? 2 : leading.length ? 1 : 0
+}
 
 /** The first right that somebody gets and the writer may not give; none: ''. */
 function firstGained(old: Rights, next: Rights, may: (right: string) => boolean) {
