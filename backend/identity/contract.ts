@@ -74,7 +74,7 @@ export type Attempt =
   | { right: false; locked: false; remaining: number }
   | { right: false; locked: true; permanent?: true; remainingMinutes?: number }
 
-/** How far somebody stands above his colleagues, by rights that these (1) or only administrators (2) may give. */
+/** How far somebody stands above his colleagues: as who made his account may set him (1), or further (2). */
 export type Standing = 0 | 1 | 2
 
 export interface Identity extends Service {

@@ -500,6 +500,17 @@ test('who led for a minute, in which somebody else may have chosen his password,
   }
 })
 
+test('a head does not become the head of another department in a colleague whom she has made her deputy', async () => {
+  backend.documents.update(records('kiemnghiem'), { ...head, role: 'vpp', department: 'chat-luong' })
+  const one = as('kiemnghiem')
+  const uid = await one.hires('lan', { department: 'chat-luong' })
+  await chooses(uid)
+  expect(await one.change(records(uid), { position: 'pho-phong', positionId: 'pho-phong' })).toBe(true)
+  await chooses(uid)
+  expect(await admin.change(records(uid), { ...head, department: 'ke-toan' })).toBe(true)
+  expect(await as(uid).reads(CHECKINS, 'ke-toan')).toBe(false)
+})
+
 test('who keeps the people of one department does not take another’s', async () => {
   const nhansu = { roles: ['nhan_su'], scopes: { departments: ['chat-luong'] } }
   backend.documents.update(records('kiemnghiem'), { appRolesCache: { nhansu } })

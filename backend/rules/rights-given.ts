@@ -40,10 +40,12 @@ export const rightsAbove = (rights: Rights, other: Rights) =>
 export const leadsOthers = (rights: Rights) => rightsAbove(rights, new Set()).length > 0
 /** Who keeps people and the whole organisation. */
 const KEEPER: Rights = new Set(['people.place', 'people.organise'])
-/** 2: leads by a right that only administrators give; 1: as whoever keeps people may make him; 0: an ordinary colleague. */
-export function standingOf(rights: Rights): Standing {
+/** 2: leads by a right that whoever made his account may not give; 1: as she may make him; 0: an ordinary colleague. */
+export function standingOf(rights: Rights, maker: Rights): Standing {
   const leading = rightsAbove(rights, new Set())
-  return leading.some((right) => !mayGive(KEEPER, right)) ? 2 : leading.length ? 1 : 0
+  // When she keeps people no longer, nobody has risen by that.
+  const giver = [...maker].some((right) => right.startsWith('people.')) ? maker : KEEPER
+  return leading.some((right) => !mayGive(giver, right)) ? 2 : leading.length ? 1 : 0
 }
 
 /** The first right that somebody gets and the writer may not give; none: ''. */

@@ -3,7 +3,7 @@
 import { type Documents, readAll, readOne } from '#backend/eudr/trace/records'
 import { correct } from '#backend/jobs/correct'
 import { gathered, onChange, onWrite } from '#backend/jobs/index'
-import { areaConflict, areaOf, ofFactory } from '#eudr/blending/core/tanks'
+import { areaConflict, areaOf } from '#eudr/blending/core/tanks'
 import { SMALL_PURCHASES } from '#eudr/trucks/core/truck-days'
 import { asWeighed, ticketsOf } from '#eudr/trucks/core/typed-slips'
 import { FACTORY_RECEIPTS } from '#records/factory-receipts'
@@ -13,16 +13,11 @@ import { HARVEST } from '#records/harvest'
 import { isProductionTeam, type Unit } from '#records/units'
 import { isSameName, teamOfUnit } from '#sanluong/core/unit-team'
 import { isDay } from '#utils/dates'
-import { followTruck } from './reweighed'
-import { tanksHolding, type WeighedTruck } from './truck-holders'
+import { followTruck, isPouredElsewhere } from './reweighed'
 
 /** Whoever names this id means another truck, and none that was typed in. */
 const isTaken = (documents: Documents, id: string) =>
   id.startsWith(SMALL_PURCHASES) || [HARVEST, HANDOVERS].some((name) => !!documents.get(`${name}/${id}`))
-
-/** What another factory has poured is no load of this one, though it weighs the same. */
-const isPouredElsewhere = (documents: Documents, { id, importDate }: WeighedTruck, factory: string) =>
-  tanksHolding(documents, id, importDate).some(({ data }) => !ofFactory(data, factory))
 
 /** Whoever holds a typed slip has the system's record of the same load, of its own area, from now on. */
 function passOn(documents: Documents, day: string) {
@@ -37,7 +32,7 @@ function passOn(documents: Documents, day: string) {
     )
     for (const slip of here) {
       const ticket = readOne(documents, HARVEST, tickets.get(slip.id))
-      if (!ticket || isPouredElsewhere(documents, ticket, slip.factory)) continue
+      if (!ticket || isPouredElsewhere(documents, ticket, slip)) continue
       if (slip.ticket !== ticket.id) documents.update(`${FACTORY_RECEIPTS}/${slip.id}`, { ticket: ticket.id })
       followTruck(documents, asWeighed(slip), ticket)
     }

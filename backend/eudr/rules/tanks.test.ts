@@ -212,4 +212,13 @@ test('what is typed at one factory changes no truck that another one has poured'
   await settled()
   const holds = documents.get<BlendingTank>('eudrBlending/t')!.allocations!.map(({ deliveryId }) => deliveryId)
   expect(holds).toEqual(['new', 'deleted', 'ticket', 'cancelled'])
+  // Nor does its latex turn to the slip that had its ticket while nobody had poured it.
+  await updateDoc(at('factoryReceipts/own'), { netWeight: 8000, updatedBy: 'lan' })
+  documents.set('harvestData/late', { ...ticket('1-13A', { muNuoc: 8000 }), wexDvcs: 'A02' })
+  await settled()
+  expect(documents.get('factoryReceipts/own')!.ticket).toBe('late')
+  documents.update('eudrBlending/t', of('late'))
+  documents.delete('harvestData/late')
+  await settled()
+  expect(documents.get<BlendingTank>('eudrBlending/t')!.allocations![0]!.deliveryId).toBe('late')
 })

@@ -13,7 +13,8 @@ import { onWrite } from '#backend/jobs/index'
 
 type People = Pick<Backend, 'store' | 'identity'>
 
-const standing = ({ store }: People, uid: string) => standingOf(rightsAtWork(readerOf(store), uid))
+const standing = ({ store, identity }: People, uid: string) =>
+  standingOf(rightsAtWork(readerOf(store), uid), rightsIn(store, identity.makerOf(uid) ?? ''))
 
 /** What he has chosen in this standing is nobody else's. */
 export const settlePassword = (people: People, uid: string) =>

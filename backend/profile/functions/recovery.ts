@@ -126,9 +126,12 @@ function sixDigits(value: unknown) {
 
 async function sendReset(backend: Backend, username: string) {
   const account = backend.identity.getUserByEmail(accountEmail(username))
-  const email = account && !account.disabled && backend.documents.get<Recovery>(pathOf(account.uid))?.email
+  if (!account || account.disabled) return
+  const addressNow = () => backend.documents.get<Recovery>(pathOf(account.uid))?.email
+  const email = addressNow()
   if (!email) return // nothing else may hold the letter back: the page says that it left
   const { code, stored } = await newCode(account.uid)
+  if (addressNow() !== email) return // it went with a new password meanwhile
   backend.documents.set(pathOf(account.uid), { reset: stored }, { merge: true })
   await sendMail(backend, letter(email, 'Mã đặt lại mật khẩu', code, 'đặt lại mật khẩu'))
 }
