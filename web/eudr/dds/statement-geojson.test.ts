@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { EudrSettings } from '#eudr/settings'
 import { EudrToll } from '#eudr/toll/toll'
 import type { Statement } from '#records/statements'
 import * as files from '#utils/papers/save-file'
@@ -34,7 +35,7 @@ test('in a delivery of several owners each plot is declared in the country where
   expect(documents.get<Statement>('eudrDDS/d')?.prodCountry).toBe('Lào, Việt Nam')
 
   const save = vi.spyOn(files, 'saveFile').mockImplementation(() => {})
-  await Promise.all([statementBook.refresh(), EudrToll.load()])
+  await Promise.all([statementBook.refresh(), EudrToll.load(), EudrSettings.load()]) // an earlier file had others
   await exportGeoJSON('d')
   const { features } = JSON.parse(save.mock.calls[0]![1] as string) as { features: { properties: object }[] }
   expect(features.map(({ properties }) => properties)).toMatchObject([
