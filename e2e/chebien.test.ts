@@ -269,6 +269,7 @@ test('lots that two machines make at the same moment share no number and hold no
       await page.locator('[data-tab=donggoi]').click()
       await page.locator('#finishedLotsBody tr').first().waitFor()
       await page.evaluate('TabFinishedLots.loadBaleTypes()')
+      await expect.poll(() => page.evaluate('SxPerm.isMonitorOnly()')).toBe(false) // rights may come later than lots
       return page
     }),
   )
