@@ -94,11 +94,14 @@ export interface Identity extends Service {
   /** Who last set the account's password for its owner, who may have chosen another one since. */
   makerOf: (uid: string) => string | undefined
   /**
-   * Its owner is asked to choose another one: until then it counts as that of who made the account. False when he has none of
-   * his own yet, or one that is settled.
+   * Its owner is asked to choose another one, if his own was chosen in a lower standing: until then it counts as that of who
+   * made the account. Says whether he is.
    */
   askForPassword: (uid: string, standing: Standing) => boolean
-  /** One of his own is good for this standing. Where it is 0 he is asked again when he rises, unless it was good for 2. */
+  /**
+   * One of his own, chosen by now, is good for this standing. Who has come down to 0 is asked when he rises again; what was good
+   * for 2 stays so.
+   */
   settlePassword: (uid: string, standing: Standing) => void
   /** For a week only administrators set its password: `from` whom it is guarded may have made it himself. */
   guard: (uid: string, from?: string) => void

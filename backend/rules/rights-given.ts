@@ -38,6 +38,7 @@ export function mayGive(held: Rights, right: string) {
 export const rightsAbove = (rights: Rights, other: Rights) =>
   [...rights].filter((right) => !right.startsWith('!') && rightKind(right).leads && !hasRight(other, right))
 export const leadsOthers = (rights: Rights) => rightsAbove(rights, new Set()).length > 0
+
 /** Who keeps people and the whole organisation. */
 const KEEPER: Rights = new Set(['people.place', 'people.organise'])
 /** 2: leads by a right that whoever made his account may not give; 1: as she may make him; 0: an ordinary colleague. */

@@ -4,11 +4,11 @@ import { readerFor } from '#backend/rules/reader'
 import { type Documents, readAll } from '#backend/eudr/trace/records'
 import { teamsOf, trucksOfDay } from '#backend/eudr/trace/trucks'
 import { centrifugeDays, feedsOf, keyOfTruck, linesOf, totalsOf } from '#eudr/blending/core/allocations'
-import { areaConflict, areaOf, isCompartment, keyOfAllocation, ofFactory } from '#eudr/blending/core/tanks'
+import { areaConflict, areaOf, keyOfAllocation } from '#eudr/blending/core/tanks'
 import { asWeighed, weighRecord } from '#eudr/trucks/core/typed-slips'
 import { tankSettled } from '#eudr/settled'
 import { type Allocation, BLENDING, type BlendingTank } from '#records/blending'
-import { FACTORY_RECEIPTS, type FactoryReceipt } from '#records/factory-receipts'
+import { FACTORY_RECEIPTS } from '#records/factory-receipts'
 import { type Handover, HANDOVERS } from '#records/handovers'
 import { HARVEST } from '#records/harvest'
 import { WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
@@ -17,7 +17,7 @@ import { vehicleKey, vehicleOfHarvest } from '#sanluong/transport/core/wex-vehic
 import { addDays, isDay } from '#utils/dates'
 import { correct } from '#backend/jobs/correct'
 import { gathered, onChange, onWrite } from '#backend/jobs/index'
-import { tanksHolding, tellHolders, type WeighedTruck, weightsOf } from './truck-holders'
+import { isPouredElsewhere, tanksHolding, tellHolders, type WeighedTruck, weightsOf } from './truck-holders'
 
 /** The parts of this truck that lie in blending tanks. */
 const partsInTanks = (documents: Documents, truck: string, day: string) =>
@@ -94,15 +94,6 @@ export function followTruck(documents: Documents, before: WeighedTruck, after?: 
   tellHolders(documents, before, after)
   if (before.muNuoc !== after.muNuoc) markExcess(documents, after.id)
 }
-/** What another factory has poured is not what this one has typed, though it weighs the same. */
-export const isPouredElsewhere = (
-  documents: Documents,
-  { id, importDate }: WeighedTruck,
-  { factory, materialType }: FactoryReceipt,
-) =>
-  tanksHolding(documents, id, importDate).some(
-    ({ data }) => isCompartment(data) === (materialType === 'misc') && !ofFactory(data, factory),
-  )
 
 /** A truck that was typed in before its ticket came is known by that slip again. */
 function slipOf(documents: Documents, ticket: WeighedTruck) {

@@ -5,10 +5,11 @@ import { joinPath } from '#backend/documents/values'
 import type { Documents } from '#backend/eudr/trace/records'
 import { readerFor } from '#backend/rules/reader'
 import { centrifugeDays, linesOf, TOLERANCE, totalsOf, vehiclesOf } from '#eudr/blending/core/allocations'
-import { compartmentTotals, DAYS_AROUND, isCompartment, union } from '#eudr/blending/core/tanks'
+import { compartmentTotals, DAYS_AROUND, isCompartment, ofFactory, union } from '#eudr/blending/core/tanks'
 import { tankSettled } from '#eudr/settled'
 import { weighRecord } from '#eudr/trucks/core/typed-slips'
 import { type Allocation, BLENDING, type BlendingTank, type VehicleRef } from '#records/blending'
+import type { FactoryReceipt } from '#records/factory-receipts'
 import type { HarvestRecord } from '#records/harvest'
 import { type TruckRow, WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
 import { addDays, isDay } from '#utils/dates'
@@ -42,6 +43,16 @@ export function tanksHolding(documents: Documents, truck: string, day: string) {
     ),
   )
 }
+
+/** What another factory has poured is not what this one has typed, though it weighs the same. */
+export const isPouredElsewhere = (
+  documents: Documents,
+  { id, importDate }: WeighedTruck,
+  { factory, materialType }: FactoryReceipt,
+) =>
+  tanksHolding(documents, id, importDate).some(
+    ({ data }) => !data.deletedAt && isCompartment(data) === (materialType === 'misc') && !ofFactory(data, factory),
+  )
 
 /** What has become known of a truck; with `truck` its vehicle, team, day and gardens, where they may be others. */
 interface News {

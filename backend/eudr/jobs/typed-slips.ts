@@ -13,7 +13,8 @@ import { HARVEST } from '#records/harvest'
 import { isProductionTeam, type Unit } from '#records/units'
 import { isSameName, teamOfUnit } from '#sanluong/core/unit-team'
 import { isDay } from '#utils/dates'
-import { followTruck, isPouredElsewhere } from './reweighed'
+import { followTruck } from './reweighed'
+import { isPouredElsewhere } from './truck-holders'
 
 /** Whoever names this id means another truck, and none that was typed in. */
 const isTaken = (documents: Documents, id: string) =>

@@ -165,6 +165,7 @@ test('what is typed at one factory changes no truck that another one has poured'
       'harvestData/ticket': { ...ticket('1-10A', { muNuoc: 6000 }), wexDvcs: 'A02' },
       'harvestData/cancelled': { ...ticket('1-11A', { muNuoc: 5000 }), wexDvcs: 'A02' },
       'eudrBlending/t': of('slip', 'deleted', 'ticket', 'cancelled'),
+      'eudrBlending/bin': { ...of('late'), deletedAt: new Date() },
     },
     { as },
   )

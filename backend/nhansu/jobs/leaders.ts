@@ -42,7 +42,7 @@ function isAsked(people: People, uid: string) {
 
 const notice = {
   title: 'Bạn được giao quyền quản lý',
-  body: 'Hãy mở Trang chủ, đăng nhập và đổi mật khẩu: các quyền mới mở ngay sau đó. Email khôi phục cần khai lại.',
+  body: 'Hãy mở Trang chủ, đăng nhập và đổi mật khẩu: các quyền mới mở ngay sau đó. Nếu đã khai email khôi phục, hãy khai lại.',
 }
 
 // All are asked at once: telephones are reached later, or not at all.
