@@ -93,11 +93,11 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const identity: Identity = openIdentity({
     file: file('identity.db'),
     onMail: (mail) => sendPasswordLetter(backend, mail),
-    onPassword(uid) {
+    onPassword(uid, isKnown) {
       forgetRights(store)
-      // Somebody else set it, perhaps to take the account out of wrong hands: these may have named an address of their own.
+      // Whoever knows it, or knew the one before, may have named an address of his own.
       const recovery = `accountRecovery/${uid}`
-      if (identity.getUser(uid)?.passwordBy !== undefined && documents.get(recovery)) documents.delete(recovery)
+      if (isKnown && documents.get(recovery)) documents.delete(recovery)
       settlePassword(backend, uid)
       if (!reading) passwordChosen(backend, uid).catch((error: unknown) => console.warn('[first password]', error))
     },

@@ -134,8 +134,9 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     return save(row)
   })
   const saveAndTell = (row: Row, by: string | undefined) => {
+    const isKnown = (by ?? accountOf(row).passwordBy) !== undefined
     const saved = saveWithPassword(row, by)
-    onPassword?.(row.uid)
+    onPassword?.(row.uid, isKnown)
     return saved
   }
 
@@ -328,7 +329,7 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     askForPassword(this: void, uid: string, standing: Standing) {
       const lower = [OWN, LEADS].slice(0, standing)
       const isAsked = lower.some((state) => makers.turn.run(ASKED, uid, state).changes)
-      if (isAsked) onPassword?.(uid)
+      if (isAsked) onPassword?.(uid, false)
       return isAsked
     },
     remove: (uid: string) => {

@@ -51,8 +51,8 @@ export interface IdentityOptions {
   /** Tests only: whoever asks gets an account. */
   anybody?: boolean
   onMail?: (mail: IdentityMail) => void
-  /** After each new password: what the account may do can follow from who knows it. */
-  onPassword?: (uid: string) => void
+  /** After each new password. `isKnown`: somebody else may know it, or has known the one before. */
+  onPassword?: (uid: string, isKnown: boolean) => void
 }
 
 export const isEmail = (typed: string) =>

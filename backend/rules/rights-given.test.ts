@@ -66,6 +66,7 @@ const post = async (path: string, body: unknown, uid?: string) => {
   return { ok: answer.ok, said: (await answer.json()) as Data }
 }
 const database = () => `v1/projects/${backendApp.options.projectId}/databases/(default)/documents`
+const functions = () => `${backendApp.options.projectId}/${settings.callableRegion}`
 
 /** What somebody does with his own account; each answers whether it went through. */
 const as = (uid: string) => ({
@@ -92,16 +93,11 @@ const as = (uid: string) => ({
         uid,
       )
     ).ok,
-  calls: async (name: string, data: Data) =>
-    (await post(`${backendApp.options.projectId}/${settings.callableRegion}/${name}`, { data }, uid)).ok,
+  calls: async (name: string, data: Data) => (await post(`${functions()}/${name}`, { data }, uid)).ok,
   /** A new colleague's account, by the older personnel list. */
   async hires(username: string, more: Data = {}) {
     const data = { username, hoTen: username, password: PASSWORD, department: 'hanh-chinh', ...more }
-    const { ok, said } = await post(
-      `${backendApp.options.projectId}/${settings.callableRegion}/createPersonnel`,
-      { data },
-      uid,
-    )
+    const { ok, said } = await post(`${functions()}/createPersonnel`, { data }, uid)
     return ok ? (said.result as { id: string }).id : ''
   },
 })
@@ -434,10 +430,11 @@ test('who begins to lead chooses a password and a recovery address that nobody e
   await chooses(lan)
   const recovery = `accountRecovery/${lan}`
   backend.documents.set(recovery, { email: 'somebody@mail.test', verifiedAt: new Date() })
+  const helps = async () => (await post(`${functions()}/khoiPhucTaiKhoan`, { buoc: 'trang-thai' }, lan)).said.coEmail
   expect(await admin.change(records(lan), { phone: '0901' })).toBe(true)
-  expect(backend.documents.get(recovery)).not.toBeNull()
+  expect(await helps()).toBe(true)
   expect(await admin.change(records(lan), head)).toBe(true)
-  expect(backend.documents.get(recovery)).toBeNull()
+  expect(await helps()).toBe(false)
   expect(backend.identity.getUser(lan)!.passwordBy).toBe('vanphong')
   // His work goes on meanwhile.
   expect(await as(lan).reads(CHECKINS, 'hanh-chinh')).toBe(false)
@@ -445,8 +442,10 @@ test('who begins to lead chooses a password and a recovery address that nobody e
   // Was it a mistake, he keeps the one that he has.
   expect(await admin.change(records(lan), place)).toBe(true)
   expect(backend.identity.getUser(lan)!.passwordBy).toBeUndefined()
+  expect(await helps()).toBe(true)
   expect(await admin.change(records(lan), head)).toBe(true)
   await chooses(lan)
+  expect(backend.documents.get(recovery)).toBeNull()
   expect(await as(lan).reads(CHECKINS, 'hanh-chinh')).toBe(true)
   expect(backend.identity.getUser(lan)!.passwordBy).toBeUndefined()
   expect(backend.identity.makerOf(lan)).toBe('vanphong') // approvals of a drafter's own papers name him
@@ -488,8 +487,8 @@ test('who led for a minute, in which somebody else may have chosen his password,
     await chooses(uid)
     expect(await admin.change(records(uid), { ...head, department: 'ke-toan' })).toBe(true)
     expect(await as(uid).reads(CHECKINS, 'ke-toan'), name).toBe(false)
-    expect(backend.documents.get(`accountRecovery/${uid}`)).toBeNull()
     await chooses(uid)
+    expect(backend.documents.get(`accountRecovery/${uid}`)).toBeNull()
     expect(await as(uid).reads(CHECKINS, 'ke-toan')).toBe(true)
     // Nor is a director's password the one that he had as a head. From then on it is his own.
     expect(await admin.change(records(uid), { position: 'tong-giam-doc', positionId: 'tong-giam-doc' })).toBe(true)

@@ -40,6 +40,9 @@ interface Recovery {
 }
 
 const pathOf = (uid: string) => `accountRecovery/${uid}`
+/** As long as somebody else may know the password, the address may be his, too: it goes when the owner chooses another one. */
+const recoveryOf = ({ documents, identity }: Backend, uid: string) =>
+  identity.getUser(uid)?.passwordBy === undefined ? documents.get<Recovery>(pathOf(uid)) : null
 const derive = promisify(scrypt) as (code: string, salt: Buffer, length: number) => Promise<Buffer>
 
 /** Slow on purpose: six digits are soon tried through by somebody who got hold of the hash. */
@@ -103,15 +106,16 @@ async function newCode(uid: string) {
 }
 
 /** Uses the code up if it is right, and counts the try if not. */
-async function redeem<Kind extends 'claimed' | 'reset'>({ documents }: Backend, uid: string, kind: Kind, code: string) {
-  const stored = documents.get<Recovery>(pathOf(uid))?.[kind]
+async function redeem<Kind extends 'claimed' | 'reset'>(backend: Backend, uid: string, kind: Kind, code: string) {
+  const { documents } = backend
+  const stored = recoveryOf(backend, uid)?.[kind]
   if (!stored || stored.until < Date.now() || stored.tries >= MAX_TRIES) {
     await hashCode(uid, code) // takes as long as a wrong code
     return null
   }
   documents.update(pathOf(uid), { [`${kind}.tries`]: stored.tries + 1 })
   if (!(await matches(uid, code, stored.hash))) return null
-  if (documents.get<Recovery>(pathOf(uid))?.[kind]?.hash !== stored.hash) return null // used meanwhile
+  if (recoveryOf(backend, uid)?.[kind]?.hash !== stored.hash) return null // used meanwhile
   documents.update(pathOf(uid), { [kind]: deleteField() })
   return stored as NonNullable<Recovery[Kind]>
 }
@@ -127,11 +131,11 @@ function sixDigits(value: unknown) {
 async function sendReset(backend: Backend, username: string) {
   const account = backend.identity.getUserByEmail(accountEmail(username))
   if (!account || account.disabled) return
-  const addressNow = () => backend.documents.get<Recovery>(pathOf(account.uid))?.email
+  const addressNow = () => recoveryOf(backend, account.uid)?.email
   const email = addressNow()
   if (!email) return // nothing else may hold the letter back: the page says that it left
   const { code, stored } = await newCode(account.uid)
-  if (addressNow() !== email) return // it went with a new password meanwhile
+  if (addressNow() !== email) return // he is asked for a new password meanwhile
   backend.documents.set(pathOf(account.uid), { reset: stored }, { merge: true })
   await sendMail(backend, letter(email, 'Mã đặt lại mật khẩu', code, 'đặt lại mật khẩu'))
 }
@@ -221,7 +225,7 @@ const steps: Record<string, (call: OpenCall) => unknown> = {
 
   'trang-thai': (call) => {
     needsMail() // else people would be asked for an address that no letter reaches
-    return { coEmail: !!call.backend.documents.get<Recovery>(pathOf(signedIn(call)))?.email }
+    return { coEmail: !!recoveryOf(call.backend, signedIn(call))?.email }
   },
 }
 
