@@ -18,7 +18,7 @@ import { sendJson, TooLarge } from './http'
 import { type Identity, openIdentity, type IdentityOptions } from './identity/index'
 import { startJobs } from './jobs/index'
 import { openLive } from './live/index'
-import { settlePassword, takeOverLeaders } from './nhansu/jobs/leaders'
+import { followStandings, takeOverLeaders } from './nhansu/jobs/leaders'
 import { LOST_NUMBERS } from '#records/lost-numbers'
 import { directionsService } from './outside/directions'
 import { sendPasswordLetter } from './outside/mail'
@@ -27,7 +27,7 @@ import { BEGINNING, knowCompany } from './outside/stand-ins'
 import { servePages, tellPages } from './pages'
 import { fileRules } from './rules/files'
 import { isKnown } from './rules/gate'
-import { forgetRights, rightsHeldBy, watchRights } from './rules/kept-rights'
+import { rightsHeldBy, watchRights } from './rules/kept-rights'
 import type { Ask } from './rules/index'
 import { openRules } from './rules/judge'
 import { liveRules } from './rules/live'
@@ -94,11 +94,10 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
     file: file('identity.db'),
     onMail: (mail) => sendPasswordLetter(backend, mail),
     onPassword(uid, isKnown) {
-      forgetRights(store)
       // Whoever knows it, or knew the one before, may have named an address of his own.
       const recovery = `accountRecovery/${uid}`
       if (isKnown && documents.get(recovery)) documents.delete(recovery)
-      settlePassword(backend, uid)
+      followStandings(backend, [uid])
       if (!reading) passwordChosen(backend, uid).catch((error: unknown) => console.warn('[first password]', error))
     },
     ...options.identity,

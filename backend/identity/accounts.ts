@@ -9,7 +9,6 @@ import {
   IdentityError,
   type IdentityOptions,
   isEmail,
-  type Standing,
 } from './contract'
 import { openGuesses } from './guesses'
 import { hashPassword, isWeak, matchesHash, type Turn } from './passwords'
@@ -20,19 +19,25 @@ const schema = `
     uid text primary key, email text not null unique, hash text not null, name text not null, photo text not null,
     disabled integer not null, locked integer not null, claims text not null, created integer not null,
     seen integer not null, session text not null, since integer not null);
-  create table if not exists makers(uid text primary key, by text not null, chosen integer not null);
+  create table if not exists choices(uid text primary key, by text not null, standing integer not null, asked integer not null);
   create table if not exists guarded(uid text primary key, until integer not null);
   create table if not exists codes(code text primary key, uid text not null, kind text not null, until integer not null);
   create table if not exists secrets(name text primary key, value blob not null);`
 
-/** Older stores have two tables in place of \`makers\`. */
+/** Before their owners have chosen one. */
+const GIVEN = -1
+
+/** Older stores have other tables in place of \`choices\`; in which standing a password was chosen the server's start adds. */
 const older = `
   create table if not exists strange_passwords(uid, by);
   create table if not exists hands(uid, by);
+  create table if not exists makers(uid primary key, by, chosen);
   insert or ignore into makers select uid, by, 0 from strange_passwords where by <> uid;
   insert or ignore into makers select uid, by, uid not in (select uid from strange_passwords) from hands;
+  insert or ignore into choices select uid, by, iif(chosen = 0, ${GIVEN}, 0), chosen in (0, 2) from makers;
   drop table strange_passwords;
-  drop table hands;`
+  drop table hands;
+  drop table makers;`
 
 interface Row {
   uid: string
@@ -60,11 +65,6 @@ const MOST_EXPECTED = 5000
 const LETTERS_AN_HOUR = 5
 const GUARDED_MS = 7 * 24 * HOUR
 
-/**
- * The password of an account is as its maker gave it, its owner's own, was so until he was asked for another one, was chosen
- * while he leads, or is settled: chosen with rights that only administrators give.
- */
-const [GIVEN, OWN, ASKED, LEADS, SETTLED] = [0, 1, 2, 3, 4]
 /** A device that was not used for so long signs in again; each renewal begins anew. */
 const SESSION_MS = 60 * 24 * HOUR
 
@@ -114,23 +114,23 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     return accountOf(row)
   }
 
-  /** Who last set the password for its owner, also after he has chosen one. */
-  const makers = {
-    of: db.prepare('select by, chosen from makers where uid = ?'),
-    note: db.prepare(`insert or replace into makers values(?, ?, ${GIVEN})`),
-    choose: db.prepare(`update makers set chosen = ${OWN} where uid = ? and chosen <> ${SETTLED}`),
-    turn: db.prepare('update makers set chosen = ? where uid = ? and chosen = ?'),
-    forget: db.prepare('delete from makers where uid = ?'),
+  /** Who last set the password for its owner, in which standing this one has chosen his own, and whether he is asked for one. */
+  const choices = {
+    of: db.prepare('select by, standing, asked from choices where uid = ?'),
+    give: db.prepare(`insert or replace into choices values(?, ?, ${GIVEN}, 1)`),
+    choose: db.prepare('update choices set standing = 0, asked = 0 where uid = ?'),
+    follow: db.prepare('update choices set standing = ?, asked = ? where uid = ?'),
+    forget: db.prepare('delete from choices where uid = ?'),
   }
-  const makerOf = (uid: string) => makers.of.get(uid) as { by: string; chosen: number } | undefined
+  const choiceOf = (uid: string) => choices.of.get(uid) as { by: string; standing: number; asked: number } | undefined
   const accountOf = (row: Row): Account => {
-    const maker = makerOf(row.uid)
-    return { ...toAccount(row), passwordBy: maker && [GIVEN, ASKED].includes(maker.chosen) ? maker.by : undefined }
+    const { by, asked } = choiceOf(row.uid) ?? {}
+    return { ...toAccount(row), passwordBy: asked ? by : undefined }
   }
   /** In one go: an account without the note would count as its owner's own. */
   const saveWithPassword = db.transaction((row: Row, by: string | undefined) => {
-    if (by === undefined) makers.choose.run(row.uid)
-    else makers.note.run(row.uid, by)
+    if (by === undefined) choices.choose.run(row.uid)
+    else choices.give.run(row.uid, by)
     return save(row)
   })
   const saveAndTell = (row: Row, by: string | undefined) => {
@@ -315,25 +315,23 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     get,
     getByEmail,
     list: () => (db.prepare('select * from accounts order by email').all() as Row[]).map(accountOf),
-    makerOf: (uid: string) => makerOf(uid)?.by,
-    settlePassword(this: void, uid: string, standing: Standing) {
-      if (standing) makers.turn.run(standing === 1 ? LEADS : SETTLED, uid, OWN)
-      else for (const state of [ASKED, LEADS]) makers.turn.run(OWN, uid, state)
+    makerOf: (uid: string) => choiceOf(uid)?.by,
+    followStanding(this: void, uid: string, now: number, asks: boolean) {
+      const before = choiceOf(uid)
+      if (!before) return false
+      const standing = asks || before.asked ? Math.min(before.standing, now) : now
+      const asked = Number(standing < now)
+      if (standing !== before.standing || asked !== before.asked) choices.follow.run(standing, asked, uid)
+      return asked > before.asked
     },
     guard(this: void, uid: string, from = '') {
-      const maker = makerOf(uid)
-      if (!find(uid) || (maker?.chosen === GIVEN && maker.by === from)) return // he knows the password that he gave
+      const choice = choiceOf(uid)
+      if (!find(uid) || (choice?.standing === GIVEN && choice.by === from)) return // he knows the password that he gave
       db.prepare('insert or replace into guarded values(?, ?)').run(uid, Date.now() + GUARDED_MS)
     },
     isGuarded: (uid: string) => !!db.prepare('select 1 from guarded where uid = ? and until > ?').get(uid, Date.now()),
-    askForPassword(this: void, uid: string, standing: Standing) {
-      const lower = [OWN, LEADS].slice(0, standing)
-      const isAsked = lower.some((state) => makers.turn.run(ASKED, uid, state).changes)
-      if (isAsked) onPassword?.(uid, false)
-      return isAsked
-    },
     remove: (uid: string) => {
-      makers.forget.run(uid)
+      choices.forget.run(uid)
       return db.prepare('delete from accounts where uid = ?').run(uid).changes > 0
     },
     revoke: (uid: string) =>
@@ -368,7 +366,7 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
       return update(account.uid, { password })
     },
     clear: () => {
-      db.exec('delete from accounts; delete from makers; delete from guarded; delete from codes')
+      db.exec('delete from accounts; delete from choices; delete from guarded; delete from codes')
       for (const each of [guesses, allGuesses, wrong, expected, ...letters]) each.clear()
     },
     close: () => db.close(),

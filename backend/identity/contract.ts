@@ -74,9 +74,6 @@ export type Attempt =
   | { right: false; locked: false; remaining: number }
   | { right: false; locked: true; permanent?: true; remainingMinutes?: number }
 
-/** How far somebody stands above his colleagues: as who made his account may set him (1), or further (2). */
-export type Standing = 0 | 1 | 2
-
 export interface Identity extends Service {
   /**
    * Who a bearer token stands for. Null for a token that is foreign, too old, revoked or of a disabled account:
@@ -94,15 +91,11 @@ export interface Identity extends Service {
   /** Who last set the account's password for its owner, who may have chosen another one since. */
   makerOf: (uid: string) => string | undefined
   /**
-   * Its owner is asked to choose another one, if his own was chosen in a lower standing: until then it counts as that of who
-   * made the account. Says whether he is.
+   * How far its owner stands above others now. If this `asks`, a password that he chose in a lower standing counts as that of who
+   * made the account, until he chooses another one or comes down again; else it is good for this standing, too. Says whether he is
+   * asked from now on.
    */
-  askForPassword: (uid: string, standing: Standing) => boolean
-  /**
-   * One of his own, chosen by now, is good for this standing. Who has come down to 0 is asked when he rises again; what was good
-   * for 2 stays so.
-   */
-  settlePassword: (uid: string, standing: Standing) => void
+  followStanding: (uid: string, standing: number, asks: boolean) => boolean
   /** For a week only administrators set its password: `from` whom it is guarded may have made it himself. */
   guard: (uid: string, from?: string) => void
   isGuarded: (uid: string) => boolean

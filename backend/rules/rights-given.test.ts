@@ -1,12 +1,17 @@
 // The ways in which small accounts once came to rights that nobody meant to give them, and an honest day of those who keep
 // the company's people. Everybody works past the pages, with requests of his own making.
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { openDatabase } from '#backend/database'
 import { toQuery } from '#backend/documents/admin'
 import { setWrite, updateWrite } from '#backend/documents/plain'
+import { openIdentity } from '#backend/identity/index'
 import { sample as access } from '#backend/nhansu/seed/access'
 import { sample as factoryRights } from '#backend/sanxuat/seed/factory-rights'
 import { sample as gardenRights } from '#backend/sanluong/seed/garden-rights'
-import { takeOverLeaders } from '#backend/nhansu/jobs/leaders'
+import { followStandings, takeOverLeaders } from '#backend/nhansu/jobs/leaders'
 import { sample as hr } from '#backend/nhansu/seed/hr'
 import { accounts } from '#backend/seed/index'
 import { sample as organisation } from '#backend/seed/organisation'
@@ -23,6 +28,7 @@ import { FUEL_CATALOGS } from '#records/fuel'
 import { COL } from '#records/garden'
 import { GUARD_POINTS } from '#records/guards'
 import { LAB_ASSIGNMENTS } from '#records/laboratory'
+import { USER_NOTIFICATIONS } from '#records/notices'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { COL_HR } from '#records/personnel-files'
 import { APPROVAL_SETTINGS, REPORT_NUMBERS } from '#records/quality-reports'
@@ -375,18 +381,40 @@ test('a colleague of her own making takes no head’s account, nor does one with
   expect(backend.identity.getUserByEmail(address('tro-ta'))).toBeNull()
 })
 
-test('after an update nobody who leads already is asked for another password', async () => {
-  const [lan, minh] = [await clerk.hires('lan', place), await clerk.hires('minh', { position: 'chuyen-vien' })]
-  for (const uid of [lan, minh]) await chooses(uid)
-  // As an earlier build left them: she leads with a password of her own that does not count as settled.
-  backend.documents.update(records(lan), head)
-  await chooses(lan)
-  backend.identity.settlePassword(lan, 0)
-  backend.documents.set(`everLed/${minh}`, { rights: ['rank.3'] })
-  takeOverLeaders(backend)
-  expect(await clerk.change('categoryDepartments/hanh-chinh', { name: 'Khối văn phòng' })).toBe(true)
-  expect(await as(lan).reads(CHECKINS, 'hanh-chinh')).toBe(true)
-  expect(await resetBy(clerk, minh)()).toBe(false)
+test('an update asks nobody for another password, and whoever rises after it for one', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'identity-'))
+  const file = join(folder, 'identity.db')
+  // What they are, by what the build before noted of their passwords.
+  const people: [noted: number, person: Data, awaits: boolean][] = [
+    [0, head, true], // as the clerk gave it
+    [1, place, false],
+    [1, head, false], // of a build still older
+    [2, { role: 'admin' }, true], // was asked for another one
+    [3, head, false],
+    [4, place, false], // a deputy for a minute
+    [4, { role: 'admin' }, false],
+  ]
+  const uids = people.map((_, at) => `u${at}`)
+  const before = openIdentity({ file, cheapHash: true })
+  for (const uid of uids) await before.createUser({ uid, email: address(uid), password: PASSWORD })
+  await before.close!()
+  const rows = people.map(([noted], at) => `('u${at}', 'vanphong', ${noted})`)
+  openDatabase(file, `create table makers(uid, by, chosen); insert into makers values ${rows.join()}`).close()
+  for (const [at, [, person]] of people.entries())
+    backend.documents.set(records(`u${at}`), { role: 'user', status: 'active', department: 'hanh-chinh', ...person })
+  backend.documents.set('everLed/u1', { rights: ['rank.3'] })
+
+  const identity = openIdentity({ file, cheapHash: true })
+  const now = { ...backend, identity }
+  const awaiting = () => uids.map((uid) => identity.getUser(uid)!.passwordBy !== undefined)
+  takeOverLeaders(now)
+  expect(followStandings(now, uids, true)).toEqual([])
+  expect(awaiting()).toEqual(people.map(([, , awaits]) => awaits))
+  expect(uids.filter(identity.isGuarded)).toEqual(['u1'])
+  for (const uid of uids) backend.documents.update(records(uid), { role: 'admin' })
+  expect(followStandings(now, uids, true)).toEqual(['u1', 'u2', 'u4', 'u5'])
+  await identity.close!()
+  rmSync(folder, { recursive: true })
 })
 
 test('a clerk’s slip is put right by any clerk, and hides no leader whom an administrator makes after it', async () => {
@@ -490,24 +518,67 @@ test('who led for a minute, in which somebody else may have chosen his password,
     await chooses(uid)
     expect(backend.documents.get(`accountRecovery/${uid}`)).toBeNull()
     expect(await as(uid).reads(CHECKINS, 'ke-toan')).toBe(true)
-    // Nor is a director's password the one that he had as a head. From then on it is his own.
+    // Nor is a director's password the one that he had as a head.
     expect(await admin.change(records(uid), { position: 'tong-giam-doc', positionId: 'tong-giam-doc' })).toBe(true)
     expect(await as(uid).reads(CHECKINS)).toBe(false)
-    await chooses(uid)
-    for (const data of [place, head]) expect(await admin.change(records(uid), data)).toBe(true)
-    expect(backend.identity.getUser(uid)!.passwordBy).toBeUndefined()
   }
 })
 
-test('a head does not become the head of another department in a colleague whom she has made her deputy', async () => {
-  backend.documents.update(records('kiemnghiem'), { ...head, role: 'vpp', department: 'chat-luong' })
-  const one = as('kiemnghiem')
-  const uid = await one.hires('lan', { department: 'chat-luong' })
-  await chooses(uid)
-  expect(await one.change(records(uid), { position: 'pho-phong', positionId: 'pho-phong' })).toBe(true)
-  await chooses(uid)
-  expect(await admin.change(records(uid), { ...head, department: 'ke-toan' })).toBe(true)
-  expect(await as(uid).reads(CHECKINS, 'ke-toan')).toBe(false)
+test('whoever may have chosen a colleague’s password does not rise with him', async () => {
+  const deputy = { position: 'pho-phong', positionId: 'pho-phong' }
+  const factory = `${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`
+  const puppet = await clerk.hires('bu-nhin')
+  expect(await clerk.set(`${TEAMS}/moi`, { name: 'Tổ', department: 'hanh-chinh', managerId: puppet })).toBe(true)
+  backend.documents.update(records('kiemnghiem'), { ...head, role: 'vpp', department: 'hanh-chinh' })
+  await admin.change(factory, { superAdmins: ['sanxuat'] })
+  const everybodys = { roles: ['nhan_su'], scopes: { departments: ['*'] } }
+  /** By whoever makes his account: what she has made of him while she chooses his password, and what he becomes later. */
+  const ways: Record<string, [made: (uid: string) => Promise<boolean>, later: Data]> = {
+    [puppet]: [(uid) => clerk.change(records(uid), deputy), { role: 'admin' }],
+    vanphong: [(uid) => clerk.change(records(uid), { role: 'vpp' }), { role: 'admin' }],
+    kiemnghiem: [(uid) => as('kiemnghiem').change(records(uid), deputy), { appRolesCache: { nhansu: everybodys } }],
+    sanxuat: [(uid) => as('sanxuat').change(factory, { superAdmins: ['sanxuat', uid] }), { role: 'admin' }],
+  }
+  for (const [maker, [made, later]] of Object.entries(ways)) {
+    const signUp = { email: address(`cua-${maker}`), password: PASSWORD }
+    expect(await as(maker).calls('expectAccount', signUp), maker).toBe(true)
+    const uid = (await post('identitytoolkit.googleapis.com/v1/accounts:signUp', signUp)).said.localId as string
+    const record = { hoTen: 'Bình', email: signUp.email, role: 'user', status: 'active', department: 'hanh-chinh' }
+    expect(await clerk.set(records(uid), { ...record, ...place }), maker).toBe(true)
+    expect(await made(uid), maker).toBe(true)
+    await chooses(uid)
+    // The puppet's colleague was a deputy for a minute.
+    if (maker === puppet) expect(await clerk.change(records(uid), place)).toBe(true)
+    expect(backend.identity.getUser(uid)!.passwordBy, maker).toBeUndefined()
+    backend.documents.update(records(uid), later)
+    expect(backend.identity.getUser(uid)!.passwordBy).toBe(maker)
+  }
+})
+
+test('who rises is asked once each time, and for nothing when she who made his account keeps people no longer', async () => {
+  const lan = await clerk.hires('lan')
+  await chooses(lan)
+  const of = (data: Data) => admin.change(records(lan), data)
+  const hers = { userId: 'vanphong', appId: 'nhansu' }
+  const days: [day: string, work: () => Promise<boolean>, asks: boolean][] = [
+    ['promoted', () => clerk.change(records(lan), head), true],
+    [
+      'the clerk loses her role',
+      async () => (await post(`${functions()}/removeUserRoleHttp`, hers, 'admin')).ok,
+      false,
+    ],
+    ['a department renamed', () => admin.change('categoryDepartments/hanh-chinh', { name: 'Khối 1' }), false],
+    ['head of another one', () => of({ department: 'ke-toan' }), false],
+    ['an administrator', () => of({ role: 'admin' }), true],
+    ['lowered by mistake', () => of({ role: 'user' }), false],
+    ['raised again', () => of({ role: 'admin' }), true],
+  ]
+  for (const [day, work, asks] of days) {
+    expect(await work(), day).toBe(true)
+    expect(backend.identity.getUser(lan)!.passwordBy, day).toBe(asks ? 'vanphong' : undefined)
+    if (asks) await chooses(lan)
+  }
+  expect(backend.documents.list(USER_NOTIFICATIONS, { where: [['userId', '==', lan]] })).toHaveLength(3)
 })
 
 test('who keeps the people of one department does not take another’s', async () => {

@@ -10,44 +10,45 @@ import { EMPLOYEE_POSITIONS, isEmployed, type Personnel, PERSONNEL, positionOf }
 import { APPROVAL_SETTINGS } from '#records/quality-reports'
 import { USER_ROLES } from '#records/rights'
 import { FACTORY_MANAGERS, FACTORY_SETTINGS } from '#records/shift-schedules'
-import { hasRight, rightKind, type Rights } from '#utils/account/rights'
-import type { Standing } from '#backend/identity/contract'
+import { ALL, hasRight, rightKind, type Rights } from '#utils/account/rights'
 import type { Reader } from './place-ids'
 import { isId, rightsAtWork } from './rights-of'
 import { folderOf } from './commit-view'
 
-/** Never a director's rank, a list of names, or `*`: those are the administrators' to give. */
-export function mayGive(held: Rights, right: string) {
-  if (hasRight(held, right)) return true
-  // Heads make their people leaders of shifts and groups, and put teams in their charge.
+/** Heads make their people leaders of shifts and groups, and put teams in their charge: by which right of theirs? */
+function givenByHeads(right: string): string[] {
   const [, place] = /^attendance\.(?:lead|decide|review):(.+)/.exec(right) ?? []
-  if (place && hasRight(held, `people.keep:${place}`)) return true
-  if (/^garden\.(doi|to):/.test(right) && hasRight(held, 'garden.grantTeams')) return true
-  if (right.startsWith('faces:') && (hasRight(held, 'garden.edit') || hasRight(held, `files.keep:${right.slice(6)}`)))
-    return true
-  if (right.startsWith('laboratory.') && held.has('laboratory.canManageHR')) return true
-  // Who keeps the organisation appoints the heads of its teams.
-  const [, team] = /^people\.keep:(.+)\//.exec(right) ?? []
-  if (team && hasRight(held, `people.organise:${team}`)) return true
-  const { with: way } = rightKind(right)
-  const places = held.has('people.place') || hasRight(held, 'people.organise:*')
-  return places ? !!way : way === 'place' && held.has('factory')
+  if (place) return [`people.keep:${place}`]
+  if (/^garden\.(doi|to):/.test(right)) return ['garden.grantTeams']
+  if (right.startsWith('faces:')) return ['garden.edit', `files.keep:${right.slice(6)}`]
+  return right.startsWith('laboratory.') ? ['laboratory.canManageHR'] : []
 }
+/** Who keeps people and the organisation appoints the heads of departments and teams, and gives what comes with a position. */
+function givenByKeepers(right: string): string[] {
+  const [, department, team] = /^people\.keep:([^/]+)(\/)?/.exec(right) ?? []
+  if (department) return [team ? `people.organise:${department}` : 'people.keep']
+  const { with: way } = rightKind(right)
+  return way ? ['people.place', 'people.organise:*', ...(way === 'place' ? ['factory'] : [])] : []
+}
+/** Never a director's rank, a list of names, or `*`: those are the administrators' to give. */
+export const mayGive = (held: Rights, right: string) =>
+  [right, ...givenByHeads(right), ...givenByKeepers(right)].some((one) => hasRight(held, one))
 
 /** What sets somebody above his colleagues, and the other one does not hold himself. */
 export const rightsAbove = (rights: Rights, other: Rights) =>
   [...rights].filter((right) => !right.startsWith('!') && rightKind(right).leads && !hasRight(other, right))
-export const leadsOthers = (rights: Rights) => rightsAbove(rights, new Set()).length > 0
 
-/** Who keeps people and the whole organisation. */
-const KEEPER: Rights = new Set(['people.place', 'people.organise'])
-/** 2: leads by a right that whoever made his account may not give; 1: as she may make him; 0: an ordinary colleague. */
-export function standingOf(rights: Rights, maker: Rights): Standing {
-  const leading = rightsAbove(rights, new Set())
-  // When she keeps people no longer, nobody has risen by that.
-  const giver = [...maker].some((right) => right.startsWith('people.')) ? maker : KEEPER
-  return leading.some((right) => !mayGive(giver, right)) ? 2 : leading.length ? 1 : 0
-}
+/**
+ * How far somebody stands above others, by the highest of his rights: as heads may set their people (1), as who keeps people sets
+ * heads and deputies (2), by what its holders alone pass on (3), or as an administrator (4). An ordinary colleague: 0.
+ */
+export const standingOf = (rights: Rights) =>
+  Math.max(
+    0,
+    ...rightsAbove(rights, new Set()).map((right) =>
+      right === ALL ? 4 : givenByHeads(right).length ? 1 : givenByKeepers(right).length ? 2 : 3,
+    ),
+  )
 
 /** The first right that somebody gets and the writer may not give; none: ''. */
 function firstGained(old: Rights, next: Rights, may: (right: string) => boolean) {
@@ -192,7 +193,7 @@ export function rightsMoved(
       movesDirector(old, records, may)
     if (right) return { gained: `${right} of ${uid}`, lowered: [], raised: [] }
     if (rightsAbove(old, next).length) lowered.push(uid)
-    if (leadsOthers(next) && !leadsOthers(old)) raised.push(uid)
+    if (standingOf(next) && !standingOf(old)) raised.push(uid)
   }
   return { gained: '', lowered, raised }
 }

@@ -2,7 +2,7 @@
 import { IdentityError } from '#backend/identity/contract'
 import { isAdmin } from '#backend/rules/people'
 import { readerOf, rightsIn } from '#backend/rules/kept-rights'
-import { leadsOthers, mayGive } from '#backend/rules/rights-given'
+import { mayGive, standingOf } from '#backend/rules/rights-given'
 import { rightsAtWork } from '#backend/rules/rights-of'
 import { findIn, peopleKeeper } from '#backend/nhansu/rules/unit-people'
 import type { Backend } from '#backend/services'
@@ -90,7 +90,7 @@ function checkReset(call: Call, id: string) {
   checkNoDriver(call, email, 'đặt lại mật khẩu') // some drive beside their work
   if (isAdmin(askerOf(call))) return
   // Who sets a password can sign in with it. Also one who leads just as they do: he may be a colleague of his own making.
-  if (identity.isGuarded(id) || leadsOthers(rightsAs(call, id, person)))
+  if (identity.isGuarded(id) || standingOf(rightsAs(call, id, person)))
     throw new FunctionError(
       'PERMISSION_DENIED',
       'Người này giữ chức vụ quản lý (hoặc vừa thôi giữ). Hãy nhờ quản trị viên đặt lại mật khẩu.',

@@ -1,43 +1,41 @@
-// Who begins to lead others is asked to choose a password anew, and once more when an administrator gives him what colleagues
-// cannot: whoever made his account, or helped him with it, does not come along. Until then he has what he had. It is so each
-// time that he begins to lead: he may have led for a minute, and somebody else chosen.
-import { readerOf, rightsIn } from '#backend/rules/kept-rights'
+// Who comes to stand further above others than when he chose his password is asked for another one, and has what he had until
+// then. Whoever may know the old one could give that old standing to any account of his own making, but no higher one. Who comes
+// down is asked when he rises again: he may have stood there for a minute, in which somebody else chose.
+import { forgetRights, readerOf, rightsIn } from '#backend/rules/kept-rights'
 import { accountsReached, givingPlaces, standingOf } from '#backend/rules/rights-given'
 import { rightsAtWork } from '#backend/rules/rights-of'
 import { sendPush } from '#backend/outside/push'
 import type { Backend } from '#backend/services'
 import { USER_NOTIFICATIONS, type UserNotification } from '#records/notices'
-import { PERSONNEL } from '#records/personnel'
 import { ALL } from '#utils/account/rights'
 import { onWrite } from '#backend/jobs/index'
 
 type People = Pick<Backend, 'store' | 'identity'>
 
-const standing = ({ store, identity }: People, uid: string) =>
-  standingOf(rightsAtWork(readerOf(store), uid), rightsIn(store, identity.makerOf(uid) ?? ''))
+/**
+ * Notes how far these people stand above others, and answers who is asked for another password from now on: somebody only if this
+ * `asks`, and nobody whose account an administrator made.
+ */
+export function followStandings({ store, identity }: People, uids: readonly string[], asks = false) {
+  const asked = uids.filter((uid) => {
+    const maker = identity.makerOf(uid)
+    if (!maker) return false
+    const standing = standingOf(rightsAtWork(readerOf(store), uid))
+    return identity.followStanding(uid, standing, asks && !rightsIn(store, maker).has(ALL))
+  })
+  if (uids.length) forgetRights(store)
+  return asked
+}
 
-/** What he has chosen in this standing is nobody else's. */
-export const settlePassword = (people: People, uid: string) =>
-  people.identity.settlePassword(uid, standing(people, uid))
-
-/** Earlier builds knew otherwise whom they had asked, and whose password was the administrators' to set. */
+/** Earlier builds knew less of standings, or measured them otherwise: nobody is asked because of an update. */
 export function takeOverLeaders(backend: People & Pick<Backend, 'documents'>) {
   const { documents, identity } = backend
-  for (const { id } of documents.list(PERSONNEL)) if (identity.makerOf(id)) settlePassword(backend, id)
+  const uids = identity.listUsers().map(({ uid }) => uid)
+  followStandings(backend, uids)
   for (const { id, path, data } of documents.list<{ rights?: string[] }>('everLed')) {
     if (data.rights?.length) identity.guard(id)
     documents.delete(path)
   }
-}
-
-/** Is he asked now? Who leads no longer will be when he begins anew. */
-function isAsked(people: People, uid: string) {
-  const { store, identity } = people
-  const maker = identity.makerOf(uid)
-  if (!maker) return false
-  const isRisen = !rightsIn(store, maker).has(ALL) && identity.askForPassword(uid, standing(people, uid))
-  settlePassword(people, uid)
-  return isRisen
 }
 
 const notice = {
@@ -48,8 +46,7 @@ const notice = {
 // All are asked at once: telephones are reached later, or not at all.
 for (const collection of givingPlaces)
   onWrite(collection, ({ backend, path, before, after }) => {
-    const people = accountsReached(readerOf(backend.store), path, before, after)
-    const to = people.filter((uid) => isAsked(backend, uid))
+    const to = followStandings(backend, accountsReached(readerOf(backend.store), path, before, after), true)
     for (const userId of to) {
       const told = { ...notice, userId, type: 'info', createdAt: new Date(), read: false } satisfies UserNotification
       backend.documents.add(USER_NOTIFICATIONS, told)
