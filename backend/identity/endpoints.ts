@@ -48,6 +48,8 @@ const methods: Record<string, (accounts: Accounts, body: Body, sender: string) =
     if (!body.email) throw new IdentityError('ADMIN_ONLY_OPERATION') // nobody is here without a name
     const { email, password, displayName } = body
     keepPace(signUps, sender)
+    // What is sent to "lan+minh" reaches Lan, also a code for Minh's password.
+    if (!/^[\w.-]+@/.test(text(email).trim())) throw new IdentityError('INVALID_EMAIL')
     // Nobody takes a name that a colleague will have, or learns which ones there are.
     const passwordBy = accounts.takeExpected(text(email))
     if (passwordBy === undefined) throw new IdentityError('ADMIN_ONLY_OPERATION')

@@ -170,6 +170,12 @@ test('no word, place or name makes an administrator, a director or an approver',
     'an administrator of the factories by his name': () => clerk.hires('quanly.nhamay'),
     'a driver by his address': () => clerk.hires('taixe'),
     'the same by a sign-up': () => clerk.calls('expectAccount', { email: address('Taixe') }),
+    'a name whose letters reach her': () => clerk.hires('vanphong+lan'),
+    'one by a sign-up': async () => {
+      const signUp = { email: address('vanphong+minh'), password: PASSWORD }
+      await clerk.calls('expectAccount', signUp)
+      return (await post('identitytoolkit.googleapis.com/v1/accounts:signUp', signUp)).ok
+    },
     'a unit’s name for her department': () =>
       clerk.change('categoryDepartments/hanh-chinh', { name: 'Đội sản xuất Veloa' }),
   }

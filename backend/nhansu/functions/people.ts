@@ -116,7 +116,7 @@ const fields = ['hoTen', 'phone', 'department', 'position', 'team', 'factory'] a
 function newPerson(call: Call) {
   const { data } = call
   const username = sentText(data.username, 100).toLowerCase().replace(`@${settings.mailDomain}`, '')
-  if (!/^[\w.+-]{2,64}$/.test(username)) throw new FunctionError('INVALID_ARGUMENT', 'Tên đăng nhập không hợp lệ')
+  if (!/^[\w.-]{2,64}$/.test(username)) throw new FunctionError('INVALID_ARGUMENT', 'Tên đăng nhập không hợp lệ')
   const role = sentText(data.role) || 'user'
   if (!ROLES.includes(role)) throw new FunctionError('INVALID_ARGUMENT', 'Vai trò không hợp lệ')
   const typed = Object.fromEntries(fields.map((name) => [name, sentText(data[name], 200)])) as Record<
