@@ -15,7 +15,9 @@ import { lots, partnerName, materialSources } from './lot-store'
 export let lotFilter = emptyFilter()
 let more = false
 
-const isCoagulum = ({ materialType }: FinishedLot) => materialType === 'coagulum'
+/** Lots that were typed in, or bought, name no compartment: their factory tells. */
+const isCoagulum = ({ materialType, factory = '' }: FinishedLot) =>
+  materialType === 'coagulum' || containerKindOf(factory) === 'coagulum'
 
 /** Lots of the kind that the factory in view makes. */
 export function lotsInView() {

@@ -12,6 +12,7 @@ import { EudrBlending } from '#eudr/blending/blending'
 import { containerBook } from '#eudr/containers/container-store'
 import { EudrLots } from './lots'
 import '#eudr/toll/toll'
+import { lotsInView } from './lot-filters'
 import { form, lotForm } from './lot-form'
 import { saveLot } from './lot-save'
 import { lotBook } from './lot-store'
@@ -163,6 +164,17 @@ test('a lot carries the gardens of its tanks; another person’s top-up is plann
   form!.notes = 'Kho 2'
   await saveLot(dialog)
   expect(backend.documents.get(`${FINISHED_LOTS}/run`)).toMatchObject({ ...run, notes: 'Kho 2', batchNM: '20' })
+})
+
+test('a factory’s book holds the lots that were typed in or bought there, too', async () => {
+  modules.getEudrFactory = () => 'A4'
+  await withBackend({
+    [`${FINISHED_LOTS}/made`]: { factory: 'A4', materialType: 'coagulum' },
+    [`${FINISHED_LOTS}/bought`]: { factory: 'A4', origin: 'external' },
+    [`${FINISHED_LOTS}/latex`]: { factory: 'A1' },
+  })
+  await lotBook.refresh()
+  expect(lotsInView().map(({ id }) => id)).toEqual(['bought', 'made'])
 })
 
 test('a new grade of a tank passes to its lots, but for those in containers, reported ones and those whose number it has given already', async () => {
