@@ -89,6 +89,24 @@ test('the store of former years comes in with its gardens, for which the adminis
   expect(await make()).toBe('refused')
   await withBackend({})
   expect(await make()).toBe('ok')
+
+  // Who packs fills it up, and takes that back: it declares what it did.
+  const { documents } = await withBackend(
+    {
+      [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: { users },
+      'eudrBlending/u': { factory: 'A1', plotCodes: ['far'] },
+      'eudrFinishedLots/old': { ...lot, declaredSource: { plotCodes: ['good'] }, coc: 'PEFC' },
+    },
+    { as: { uid: 'lan', role: 'user' } as never },
+  )
+  const stored = () => documents.get<FinishedLot>('eudrFinishedLots/old')!
+  const change = (data: object) => outcome(updateDoc(doc(db, 'eudrFinishedLots/old'), data))
+  const added = { bales: 3, baleWeight: 0, day: '2026-12-01', by: 'lan', blendingRefs: ['u'], plotCodes: ['far'] }
+  expect(await change(filledUp(stored(), added))).toBe('ok')
+  expect(stored()).toMatchObject({ declaredSource: { plotCodes: ['good', 'far'] }, coc: null })
+  expect(await change({ ...takenBack(stored()), declaredSource: { plotCodes: ['far'] } })).toBe('refused')
+  expect(await change(takenBack(stored()))).toBe('ok')
+  expect(stored()).toMatchObject({ declaredSource: { plotCodes: ['good'] }, coc: 'PEFC', totalBales: 9 })
 })
 
 test('what buyers read of a container is what lies in it, shown as its channel has it', async () => {

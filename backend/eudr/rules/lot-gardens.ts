@@ -72,7 +72,11 @@ export function saysItsOrigin(ask: Ask<FinishedLot>): boolean {
   const left = next.latexStorage && isLess ? latexDeclared({ id }, find) : undefined
   insist(!left, `Phải giữ nguyên lô vườn: ${left?.by}.`)
   if (tanksOf(next).length || isFactoryAdmin(ask)) return true
-  const isSame = (!has.length || isDeepStrictEqual(had, has)) && (!next.coc || next.coc === doc?.coc)
+  // Undone, a top-up from tanks gives the lot back as it was.
+  const before = tanksOf(doc ?? {}).length ? doc?.topUps?.at(-1)?.prev : undefined
+  const isSame = [doc, before].some(
+    (lot) => (!has.length || isDeepStrictEqual(lotPlots(lot ?? {}), has)) && (!next.coc || next.coc === lot?.coc),
+  )
   insist(isSame, 'Lô không ghi hồ / ngăn nguồn: nhờ quản trị viên khai lô vườn và chứng chỉ.')
   const isKept = !doc || (doc.tollPartnerId || '') === (next.tollPartnerId || '')
   return insist(
