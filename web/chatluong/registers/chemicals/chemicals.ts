@@ -157,7 +157,7 @@ function detail(row: Chemical) {
   const dates: (Field | false)[] = [
     { name: 'ngayNhan', label: 'Ngày nhận', kind: 'date' },
     !row.khongHan && { name: 'hanNSX', label: 'Hạn nhà sản xuất', kind: 'date' },
-    !row.khongHan && { name: 'ngayMo', label: 'Ngày mở nắp', kind: 'date' },
+    (!row.khongHan || !!row.ngayMo) && { name: 'ngayMo', label: 'Ngày mở nắp', kind: 'date' },
     !row.khongHan && { name: 'thangSauMo', label: 'Dùng được sau khi mở', kind: 'number', unit: 'tháng' },
     made && { name: 'ngayPha', label: 'Ngày pha', kind: 'date' },
     made && !row.khongHan && { name: 'hanTuPha', label: 'Hạn dung dịch tự pha', kind: 'date' },
