@@ -11,6 +11,7 @@ import { tienDo } from '#hosomuasam/packages/progress'
 import { isLocked, henLuu, page } from '#hosomuasam/page'
 import { redraw } from '#components/screens'
 import type { Finding, ProcurementPackage, ProcedureForm } from '#records/procurement'
+import { goToButton } from './steps'
 
 export function veKpi(pack: ProcurementPackage, findings: Finding[] = []) {
   const estimate = tinhDuToan(pack.items, pack.vat_pct)
@@ -73,14 +74,7 @@ export function veNhanQuyTrinh(pack: ProcurementPackage) {
           </button>`
         : nothing
     }
-    <button
-      type="button"
-      class="btn btn-link btn-sm px-0 py-md-0"
-      data-tab="chung"
-      title="Hình thức lựa chọn nhà thầu ở thẻ “Thông tin chung” quyết định bộ văn bản"
-    >
-      Đổi hình thức…
-    </button>
+    ${goToButton({ tab: 'chung', path: 'hinh_thuc' }, 'Đổi hình thức…', 'btn btn-link btn-sm px-0 py-md-0')}
   </div>`
 }
 
