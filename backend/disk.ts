@@ -62,7 +62,7 @@ const CLOSED = /readonly database|disk I\/O error|database or disk is full|unabl
 export const isDamage = (error: unknown) =>
   [11, 26].includes(((error as { errcode?: number } | null)?.errcode ?? 0) & 0xff) || DAMAGE.test(String(error))
 
-/** No room, read-only, failing or damaged: what SQLite says of a disk, by its numbers or (in a reading) only in words. */
+/** No room, read-only, somebody else’s, failing or damaged: what SQLite says of a disk, by its numbers or (in a reading) only in words. */
 export function isDiskFault(error: unknown): boolean {
   const {
     errcode = 0,
@@ -71,7 +71,7 @@ export function isDiskFault(error: unknown): boolean {
   } = (error ?? {}) as { errcode?: number; code?: string; message?: string }
   return (
     [8, 10, 11, 13, 14, 26].includes(errcode & 0xff) ||
-    /^(ENOSPC|EDQUOT|EROFS|EIO)$/.test(code) ||
+    /^(ENOSPC|EDQUOT|EROFS|EIO|EACCES)$/.test(code) ||
     DAMAGE.test(message) ||
     CLOSED.test(message)
   )

@@ -45,7 +45,8 @@ export function openToRead(from: string): string {
   throw failed
 }
 
-/** Where to read from when the data did not open: they themselves or, where they are damaged, their newest whole copy. */
+/** Where to read from when the data did not open: they themselves, if there are any, or their newest whole copy where damaged. */
 export async function readableFrom(data: string, fault: unknown): Promise<string | undefined> {
-  return isDamage(fault) ? (await copiesOf(data))[0]?.folder : data
+  if (isDamage(fault)) return (await copiesOf(data))[0]?.folder
+  return existsSync(join(data, databases[0])) ? data : undefined
 }

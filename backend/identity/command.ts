@@ -32,7 +32,7 @@ async function forStation(userType: string) {
 if (station) console.log(`  ${await forStation(station)}`)
 else if (account) {
   await accounts.update(account.uid, { password, passwordBy: TERMINAL, lockedUntil: 0 })
-  console.log(`  ${email} signs in with ${password}, and then chooses a password of his own.
+  console.log(`  ${email} signs in with ${password} and then chooses a password of his own.
   After many wrong tries the sign-in is closed for a quarter of an hour, or until the server is started again.`)
 } else console.error(`  There is no account ${email}.`)
 accounts.close()
