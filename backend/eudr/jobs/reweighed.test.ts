@@ -114,6 +114,36 @@ test('a truck that was typed in twice is its ticket to a tank once the slips are
   expect([held!.deliveryId, held!.excessKg]).toEqual(['h', undefined])
 })
 
+test('latex and coagulum of one truck have a slip each, and together one ticket, until that is cancelled', async () => {
+  const day = '2026-03-05'
+  const slip = { date: day, factory: 'A3', vehicleNo: '61C-123.45', plantation: 'Veloa', netWeight: 7000 }
+  const misc = { ...slip, factory: 'A4', materialType: 'misc' }
+  const fill = (subtype: string, deliveryId: string) => ({ date: day, subtype, vehicleRefs: [{ deliveryId }] })
+  const { documents, settled } = await withBackend({
+    'factoryReceipts/latex': slip,
+    'factoryReceipts/cup': { ...misc, miscSubType: 'chen', netWeight: 300 },
+    'factoryReceipts/scrap': { ...misc, miscSubType: 'day', netWeight: 20 },
+    'eudrBlending/tank': { date: day, factory: 'A3', allocations: [{ deliveryId: 'latex', allocatedKg: 7000 }] },
+    'eudrBlending/bin': {
+      materialType: 'coagulum',
+      factory: 'A4',
+      lastInputDate: day,
+      fills: [fill('chen', 'cup'), fill('day', 'scrap')],
+    },
+  })
+  const held = async () => {
+    await settled()
+    const [tank, bin] = ['tank', 'bin'].map((id) => documents.get<BlendingTank>(`eudrBlending/${id}`)!)
+    const parts = [...tank!.allocations!, ...bin!.fills!.flatMap(({ vehicleRefs = [] }) => vehicleRefs)]
+    return parts.map(({ deliveryId }) => deliveryId)
+  }
+  const ticket = { importDate: day, source: 'WEX', wexDvcs: 'A02', soXe: '1-10A', donVi: 'Veloa' }
+  documents.set('harvestData/h', { ...ticket, muNuoc: 7000, muChen: 300, muDay: 20 })
+  expect(await held()).toEqual(['h', 'h', 'h'])
+  documents.delete('harvestData/h')
+  expect(await held()).toEqual(['latex', 'cup', 'scrap'])
+})
+
 test('a truck that came after midnight keeps the gardens of the evening, whatever is corrected of it', async () => {
   const [evening, night] = ['2026-03-05', '2026-03-06']
   const weighed = (ngay: string, lot: string) => ({ ngay, idphongban: 'V', idvc_phancao: `${lot}_01`, nuoc: 5 })

@@ -88,25 +88,23 @@ onWrite(WORKBOOK_DAYS, ({ backend: { documents }, before, after }) => {
 })
 
 /** Whoever holds a truck follows what was weighed of it; without `after` the weighing was cancelled. */
-export function followTruck(documents: Documents, before: WeighedTruck, after?: WeighedTruck | null) {
+export function followTruck(documents: Documents, before: WeighedTruck, after?: WeighedTruck | null, kind?: string) {
   if (!isDay((after ?? before).importDate)) return
   if (!after) return markCancelled(documents, before.id, before.importDate)
-  tellHolders(documents, before, after)
+  tellHolders(documents, { was: before, is: after, kind })
   if (before.muNuoc !== after.muNuoc) markExcess(documents, after.id)
 }
 
-/** A truck that was typed in before its ticket came is known by that slip again. */
-function slipOf(documents: Documents, ticket: WeighedTruck) {
-  const slips = readAll(documents, FACTORY_RECEIPTS, { where: [['ticket', '==', ticket.id]] })
-  const own = slips.find((slip) => !isPouredElsewhere(documents, ticket, slip))
-  return own && asWeighed(own)
-}
-onWrite(
-  HARVEST,
-  ({ backend: { documents }, id, before, after }) =>
-    before &&
-    followTruck(documents, { ...before, id }, after ? { ...after, id } : slipOf(documents, { ...before, id })),
-)
+onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
+  if (!before) return
+  const truck = { ...before, id }
+  // What was typed in before its ticket came is known by its slips again.
+  const slips = after ? [] : readAll(documents, FACTORY_RECEIPTS, { where: [['ticket', '==', id]] })
+  for (const slip of slips)
+    if (!isPouredElsewhere(documents, truck, slip))
+      followTruck(documents, truck, asWeighed(slip), slip.materialType === 'misc' ? slip.miscSubType : 'latex')
+  followTruck(documents, truck, after && { ...after, id })
+})
 
 /**
  * Latex changes the vehicle on its way, and the point corrects the hand-over when the factory has poured it long since: the
@@ -127,7 +125,8 @@ const followHandovers = gathered<Handover>(({ documents }, corrected) => {
       readAll(documents, HARVEST, { where: [['importDate', '==', date]] }),
     )
     for (const truck of trucks)
-      if (vehicles.has(vehicleKey(vehicleOfHarvest(truck).plate))) tellHolders(documents, truck, truck, true)
+      if (vehicles.has(vehicleKey(vehicleOfHarvest(truck).plate)))
+        tellHolders(documents, { was: truck, is: truck }, true)
   }
 })
 

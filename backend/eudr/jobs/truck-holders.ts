@@ -58,6 +58,8 @@ export const isPouredElsewhere = (
 interface News {
   was: WeighedTruck
   is: WeighedTruck
+  /** Only what was made of this kind of its latex: a slip has one. */
+  kind?: string
   truck?: ReturnType<typeof truckNow>
 }
 const isReweighed = ({ was, is }: News) => !!is.muNuoc && !isDeepStrictEqual(weightsIn(was), weightsIn(is))
@@ -92,13 +94,14 @@ function tankNow(documents: Documents, tank: BlendingTank, news: News): Partial<
   }
 }
 
-function compartmentNow(documents: Documents, bin: BlendingTank, { was, is, truck }: News): Partial<BlendingTank> {
+function compartmentNow(documents: Documents, bin: BlendingTank, news: News): Partial<BlendingTank> {
+  const { was, is, kind, truck } = news
   const { soXe: vehicleNo, doi, ngay, tripNo } = truck ?? {}
   const isThis = ({ deliveryId }: VehicleRef) => deliveryId === was.id
   const refNow = (one: VehicleRef) =>
     isThis(one) ? { ...one, deliveryId: is.id, ...(truck && { vehicleNo, doi, ngay, tripNo }) } : one
   const fills = (bin.fills ?? []).map((fill) => {
-    if (!fill.vehicleRefs?.some(isThis)) return fill
+    if ((kind ?? fill.subtype) !== fill.subtype || !fill.vehicleRefs?.some(isThis)) return fill
     const named = { ...fill, vehicleRefs: fill.vehicleRefs.map(refNow) }
     const gardens = truck ? gardensOfFill(documents, named) : []
     return gardens.length ? withGardens(named, gardens) : named
@@ -133,25 +136,28 @@ function rowNow(row: TruckRow, news: News): TruckRow {
  * Whoever holds a truck is found by its id alone, and follows here what is known of it now: its ticket, vehicle, team and day
  * with the gardens that it comes from, its weight and DRC. `anew`: its gardens are others, though its ticket says the same.
  */
-export function tellHolders(documents: Documents, was: WeighedTruck, is: WeighedTruck, anew = false) {
+export function tellHolders(documents: Documents, { was, is, kind }: News, anew = false) {
   const isNamedAnew = anew || !isDeepStrictEqual(nameOf(was), nameOf(is))
   if (!isNamedAnew && !isReweighed({ was, is })) return
   const days = [was.importDate, is.importDate].filter(isDay).sort()
+  const isLatex = (kind ?? 'latex') === 'latex'
   const news = (poured: string) => ({
     was,
     is,
+    kind,
     truck: isNamedAnew ? truckNow(documents, is.id, is.importDate, poured) : undefined,
   })
   for (const { id, path, data: tank } of tanksHolding(documents, was.id, days[0]!)) {
     const { deletedAt, materialType } = tank
+    if (!isLatex && !isCompartment(tank)) continue
     // What has left keeps what it said, and learns the ticket.
     const hasLeft = deletedAt || tankSettled({ id, materialType }, readerFor(documents).earlier)
     if (hasLeft && was.id === is.id) continue
-    const told = hasLeft ? { was, is: { ...was, id: is.id } } : news(tank.date)
+    const told = hasLeft ? { was, is: { ...was, id: is.id }, kind } : news(tank.date)
     const change = (isCompartment(tank) ? compartmentNow : tankNow)(documents, tank, told)
     if (!isDeepStrictEqual({ ...tank, ...change }, tank)) documents.update(path, change)
   }
-  for (const day of centrifugeDays(days)) {
+  for (const day of isLatex ? centrifugeDays(days) : []) {
     const path = `${WORKBOOK_DAYS}/A2_${day}`
     const rows = Object.entries(documents.get<WorkbookDay>(path)?.xe ?? {})
     const change = rows.flatMap(([key, row]) => {

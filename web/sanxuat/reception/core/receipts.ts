@@ -72,17 +72,18 @@ type Stored<Data> = Partial<Data> & { id: string }
 
 export const typedAt = ({ createdAt }: { createdAt?: StoredDate }) => +(instantOf(createdAt) ?? 0)
 
+const COAGULUM = ['muChen', 'muDay', 'muDong'] as const
+/** What a slip may tell of a truck: it has one kind of latex, or all coagulum as one. */
+const partsFor = ({ materialType }: Receipt) =>
+  materialType === 'misc' ? [COAGULUM, ...COAGULUM.map((kind) => [kind])] : [['muNuoc'] as const]
+
 /** The weighbridge calls vehicles by codes of its own: a load is known by its kilograms and by who sent or brought it. */
-const isSameLoad = (typed: Receipt, weighed: Receipt) => {
-  const { muNuoc = 0, muChen = 0, muDay = 0, muDong = 0 } = weighed
-  const kg = typed.materialType === 'misc' ? muChen + muDay + muDong : muNuoc
+function partOf(weighed: Receipt, typed: Receipt) {
   const plate = normCode(typed.vehicleNo)
-  return (
-    typed.netWeight > 0 &&
-    !(weighed.typedAt! > typed.typedAt!) &&
-    Math.abs(kg - typed.netWeight) < 0.5 &&
-    (isSameName(typed.plantation, weighed.plantation) || (!!plate && normCode(weighed.vehicleNo).includes(plate)))
-  )
+  const isSameTruck =
+    isSameName(typed.plantation, weighed.plantation) || (!!plate && normCode(weighed.vehicleNo).includes(plate))
+  if (!isSameTruck || !(typed.netWeight > 0) || weighed.typedAt! > typed.typedAt!) return undefined
+  return partsFor(typed).find((kinds) => Math.abs(sum(kinds.map((kind) => weighed[kind])) - typed.netWeight) < 0.5)
 }
 
 /** A typed receipt is of one kind of latex. That from the ground has no column of its own. */
@@ -131,7 +132,8 @@ export function receiptsOf(
       assignedTo,
     })
   }
-  const weighed = [...list]
+  /** With what no slip tells of: a truck that brought several kinds has a slip for each, and another may weigh the same. */
+  const weighed = list.map((one) => ({ ...one }))
   for (const record of typed) {
     const { id, receiptNo = '', vehicleNo = '', plantation = '', materialType = 'latex', miscSubType = '' } = record
     const { grossWeight = 0, tareWeight = 0, netWeight = 0, drcPercent = 0, dryWeight = 0 } = record
@@ -140,10 +142,11 @@ export function receiptsOf(
     const texts = { receiptNo, vehicleNo, plantation, materialType, miscSubType, status, assignedTo }
     const own = { id, stt: list.length + 1, date: day, typedAt: typedAt(record) }
     const receipt: Receipt = { ...own, ...texts, ...weights, source: 'MANUAL' }
-    const known = weighed.findIndex((one) => one.id === record.ticket)
-    const at = known < 0 ? weighed.findIndex((one) => isSameLoad(receipt, one)) : known
-    if (at >= 0) receipt.weighedAs = weighed.splice(at, 1)[0]!.stt // a second load may weigh the same
-    else Object.assign(receipt, weightsByKind(receipt))
+    const ticket = weighed.find((one) => one.id === record.ticket) ?? weighed.find((one) => partOf(one, receipt))
+    if (ticket) {
+      receipt.weighedAs = ticket.stt
+      for (const kind of partOf(ticket, receipt) ?? partsFor(receipt)[0]!) ticket[kind] = 0
+    } else Object.assign(receipt, weightsByKind(receipt))
     list.push(receipt)
   }
   return list
