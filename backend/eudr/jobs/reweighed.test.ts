@@ -253,7 +253,7 @@ test('tanks that share a truck say so when it brought less than they hold, until
   // The centrifuge got a part, too.
   documents.set(`latexLyTamNgay/A2_${day}`, { xe: { x: { nhan: 100, wex: { id: 'a', soXe: '1-10A', ngay: day } } } })
   expect(told()).toEqual([494, 494])
-  documents.update('eudrBlending/other', { allocations: tank(2506).allocations })
+  documents.update('eudrBlending/other', { allocations: tank(2506.7).allocations })
   expect(told()).toEqual([undefined, undefined])
 })
 

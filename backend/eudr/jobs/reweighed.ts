@@ -43,10 +43,10 @@ function markExcess(documents: Documents, truck: string, onlyMarked = false) {
     ...parts.map(({ allocatedKg }) => Number(allocatedKg) || 0),
     ...books.map((day) => kgFedTo(day, truck)),
   ]
-  const excess = Math.round(taken.reduce((sum, kg) => sum + kg, 0) - muNuoc)
+  const excess = taken.reduce((sum, kg) => sum + kg, 0) - muNuoc
   for (const { id, path, allocations: before } of holding) {
-    // What has left keeps its weight: nobody can put it right there.
-    const asked = tankSettled({ id }, readerFor(documents).earlier) ? 0 : Math.max(0, excess)
+    // What has left keeps its weight: nobody can put it right there. Less than a kilogram comes from rounding.
+    const asked = excess < 1 || tankSettled({ id }, readerFor(documents).earlier) ? 0 : Math.round(excess)
     const allocations = before.map(({ excessKg, ...one }) => {
       const marked = one.deliveryId === truck ? asked : excessKg
       return marked ? { ...one, excessKg: marked } : one

@@ -22,7 +22,7 @@ const subTypes = [
   { value: 'dong', label: 'Mủ đông' },
   { value: 'dat', label: 'Mủ đất' },
 ]
-const kilograms = { type: 'number', decimals: 0, unit: 'kg' } as const
+const kilograms = { type: 'number', amount: true, unit: 'kg' } as const
 const weighings = followsWeighings()
 
 let open: Form | undefined

@@ -4,10 +4,7 @@ import { netWeight } from './net-weight'
 
 test('the net weight follows two weighings that are typed with a dot, until somebody types another one', () => {
   const data: Record<string, number | null> = {}
-  // As a field without decimals keeps it.
-  const form = {
-    setValue: (name: string, value: number) => (data[name] = value && Math.round(value)),
-  } as unknown as Form
+  const form = { setValue: (name: string, value: number) => (data[name] = value) } as unknown as Form
   const weighings = netWeight()
   const type = (name: 'grossWeight' | 'tareWeight', ...values: number[]) => {
     for (const value of values) {

@@ -12,8 +12,7 @@ const difference = ({ grossWeight, tareWeight }: Weights) =>
 export function netWeight() {
   let reckoned: number | null = null
   const onChange = (_value: unknown, data: Weights, form: Form) => {
-    // The field rounds: "4.2" is read on the way to "4.200".
-    if (data.netWeight && Math.round(data.netWeight) !== Math.round(reckoned ?? 0)) return
+    if (data.netWeight && data.netWeight !== reckoned) return
     form.setValue('netWeight', (reckoned = difference(data)))
   }
   return {

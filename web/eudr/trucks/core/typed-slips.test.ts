@@ -23,6 +23,7 @@ test.each<[string, ReturnType<typeof record>[], ReturnType<typeof slip>[], strin
   ['beside one that is typed later', [record('p', { manual: true, ...at(3) })], [slip('s', at(2))], ['p', 's']],
   ['that turned round to the other area', [record('w', { wexDvcs: 'A02' })], [slip('s', at(2))], ['w']],
   ['typed by two people, before its ticket came', [record('w', {})], [slip('b', at(3)), slip('a', at(2))], ['w', 'b']],
+  ['whose weight was rounded', [record('w', { muNuoc: 3999.5 })], [slip('s', {})], ['w']],
 ])('a truck %s', (_, harvest, slips, trucks) => {
   expect(withSlips(harvest, slips).map(({ id }) => id)).toEqual(trucks)
 })

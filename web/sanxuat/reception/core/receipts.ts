@@ -77,13 +77,18 @@ const COAGULUM = ['muChen', 'muDay', 'muDong'] as const
 const partsFor = ({ materialType }: Receipt) =>
   materialType === 'misc' ? [COAGULUM, ...COAGULUM.map((kind) => [kind])] : [['muNuoc'] as const]
 
+/** The weighbridge has half kilograms, and whoever types a slip rounds up or down. */
+const ROUNDING_KG = 1
+
 /** The weighbridge calls vehicles by codes of its own: a load is known by its kilograms and by who sent or brought it. */
 function partOf(weighed: Receipt, typed: Receipt) {
   const plate = normCode(typed.vehicleNo)
   const isSameTruck =
     isSameName(typed.plantation, weighed.plantation) || (!!plate && normCode(weighed.vehicleNo).includes(plate))
   if (!isSameTruck || !(typed.netWeight > 0) || weighed.typedAt! > typed.typedAt!) return undefined
-  return partsFor(typed).find((kinds) => Math.abs(sum(kinds.map((kind) => weighed[kind])) - typed.netWeight) < 0.5)
+  return partsFor(typed).find(
+    (kinds) => Math.abs(sum(kinds.map((kind) => weighed[kind])) - typed.netWeight) < ROUNDING_KG,
+  )
 }
 
 /** A typed receipt is of one kind of latex. That from the ground has no column of its own. */
