@@ -6,6 +6,7 @@ import { newestHandovers, tripNumber } from '#sanluong/handovers/core/newest-han
 import { vehicleKey, vehicleOfHarvest } from '#sanluong/transport/core/wex-vehicle'
 import { addDays } from '#utils/dates'
 import { sum } from '#utils/numbers'
+import { normCode } from '#utils/text'
 import { kgOf } from './yield-factors'
 
 /**
@@ -14,13 +15,15 @@ import { kgOf } from './yield-factors'
  * must fit better for it. So does the last night of a month: on the 1st others tap, or nobody.
  */
 export function withOwnDays(harvest: HarvestRecord[], handovers: Handover[]): HarvestRecord[] {
+  // Latex of an outside garden has a ticket of its own, also on the same trip.
+  const keyOf = (day: string, plate: unknown, garden: unknown) => `${day}|${vehicleKey(plate)}|${normCode(garden)}`
   const trips = new Map<string, Set<number>>()
-  /** Kg of field latex by vehicle and day: handed over, less what the factory has accepted. */
+  /** Kg of field latex by the same keys: handed over, less what the factory has accepted. */
   const missing = new Map<string, number>()
   const add = (key: string, kg: number) => missing.set(key, (missing.get(key) ?? 0) + kg)
   for (const one of newestHandovers(handovers)) {
     if (!one.vehicleNo || !(kgOf(one.nuoc) > 0)) continue
-    const key = `${one.ngay}|${vehicleKey(one.vehicleNo)}`
+    const key = keyOf(one.ngay, one.vehicleNo, one.ma_vuon)
     trips.set(key, (trips.get(key) ?? new Set()).add(tripNumber(one)))
     add(key, kgOf(one.nuoc))
   }
@@ -28,9 +31,9 @@ export function withOwnDays(harvest: HarvestRecord[], handovers: Handover[]): Ha
   const tickets = new Map<string, Map<string, number>>()
   for (const record of harvest) {
     const { importDate, source, soCt, muNuoc } = record
-    const { plate } = vehicleOfHarvest(record)
+    const { plate, garden } = vehicleOfHarvest(record)
     if (source !== 'WEX' || !soCt || !plate || !(kgOf(muNuoc) > 0)) continue
-    const key = `${importDate}|${vehicleKey(plate)}`
+    const key = keyOf(importDate, plate, garden)
     const known = tickets.get(key) ?? new Map<string, number>()
     tickets.set(key, known.set(soCt, (known.get(soCt) ?? 0) + kgOf(muNuoc)))
     add(key, -kgOf(muNuoc))
@@ -44,14 +47,15 @@ export function withOwnDays(harvest: HarvestRecord[], handovers: Handover[]): Ha
 
   const late = new Map<string, string>()
   for (const [key, found] of tickets) {
-    const [day, plate] = key.split('|') as [string, string]
+    const day = key.slice(0, 10)
     const before = addDays(day, -1)
     if (before < ruleDates.nightTrucks) continue
-    const count = Math.min(tooMany(key), -tooMany(`${before}|${plate}`))
+    const keyBefore = key.replace(day, before)
+    const count = Math.min(tooMany(key), -tooMany(keyBefore))
     const inOrder = [...found.keys()].sort((one, other) => one.length - other.length || (one < other ? -1 : 1))
     const first = inOrder.slice(0, Math.max(0, count))
     const kg = sum(first.map((ticket) => found.get(ticket)!))
-    if (fitsBetter(`${before}|${plate}`, kg) && fitsBetter(key, -kg))
+    if (fitsBetter(keyBefore, kg) && fitsBetter(key, -kg))
       for (const ticket of first) late.set(`${day}|${ticket}`, before)
   }
   if (!late.size) return harvest

@@ -261,15 +261,19 @@ test('latex that the factory accepts after midnight is that of the day before, w
   const days = ['2026-12-10', '2026-12-11', '2026-12-12', '2026-12-31']
   const stored: Record<string, object[]> = {
     [WEIGHINGS]: ['L1_A', 'L2_A', 'L1_B', 'L2_B'].map((panel, at) => on(days[at]!, panel)),
-    [HANDOVERS]: days.map((ngay) => handover({ ngay })),
+    // The vehicle also brings latex of an outside garden, which has tickets of its own.
+    [HANDOVERS]: days.flatMap((ngay) => [handover({ ngay }), handover({ ngay, ma_vuon: 'VĐ4', nuoc: 9 })]),
     [HARVEST]: [
-      ['2026-12-11', '261211001', 33],
-      ['2026-12-11', '261211002', 40],
-      ['2026-12-12', '261212001', 50],
-      ['2027-01-01', '270101001', 60], // nobody taps on that day
-    ].map(([importDate, soCt, dry]) =>
-      truck({ importDate, soCt, muNuoc: 100, qkMuNuoc: dry } as Partial<HarvestRecord>),
-    ),
+      ...days.map((importDate) => truck({ importDate, soCt: 'v', soXe: '1-9A-VD4', muNuoc: 9 })),
+      ...[
+        ['2026-12-11', '261211001', 33],
+        ['2026-12-11', '261211002', 40],
+        ['2026-12-12', '261212001', 50],
+        ['2027-01-01', '270101001', 60], // nobody taps on that day
+      ].map(([importDate, soCt, dry]) =>
+        truck({ importDate, soCt, muNuoc: 100, qkMuNuoc: dry } as Partial<HarvestRecord>),
+      ),
+    ],
   }
   const list = async (name: string, where: [string, string, string][] = []) =>
     (stored[name] ?? [])
