@@ -41,6 +41,8 @@ export interface HarvestRecord {
    * typed in (then the typed one's id).
    */
   replaced?: boolean | string
+  /** Typed in before this ticket came, it is none of the small purchases that tanks know as one truck. */
+  apart?: boolean
   importedAt?: StoredDate
   importedBy?: string
   createdAt?: StoredDate

@@ -144,6 +144,39 @@ test('latex and coagulum of one truck have a slip each, and together one ticket,
   expect(await held()).toEqual(['latex', 'cup', 'scrap'])
 })
 
+test('what a small seller brought while the weighbridge was down is none of the day’s small purchases', async () => {
+  const day = '2026-03-05'
+  const slip = { date: day, factory: 'A3', vehicleNo: '61C-123.45', plantation: 'Lê Văn Chín', netWeight: 1800 }
+  const bought = { importDate: day, source: 'WEX_PURCHASE', wexDvcs: 'A02' }
+  const { documents, settled } = await withBackend({ 'factoryReceipts/s': slip })
+  const pour = (id: string, deliveryId: string, allocatedKg: number) => {
+    const allocations = [{ deliveryId, soXe: 'x', ngay: day, allocatedKg }]
+    return setDoc(doc(db, `eudrBlending/${id}`), {
+      date: day,
+      factory: 'A3',
+      tankNo: 1,
+      status: 'filling',
+      allocations,
+    })
+  }
+  await pour('one', 's', 1800)
+  documents.set('harvestData/h', { ...bought, soXe: 'N0099', donVi: 'Lê Văn Chín', muNuoc: 1800 })
+  documents.set('harvestData/i', { ...bought, soXe: 'N0098', donVi: 'Trần Dậu', muNuoc: 600 })
+  documents.set('harvestData/j', { ...bought, soXe: 'N0097', donVi: 'Hồ Tuất', muNuoc: 400 })
+  await settled()
+  const held = documents.get<BlendingTank>('eudrBlending/one')!.allocations
+  expect(held).toMatchObject([{ deliveryId: 'h', soXe: 'N0099', doi: 'Lê Văn Chín', allocatedKg: 1800 }])
+  const others = `TDIEN|${day}|A02`
+  await expect(pour('two', others, 1001)).rejects.toThrow('chỉ còn 1.000 kg')
+  await pour('two', others, 1000)
+  // Nor does any of it come back with the slip, or with one that is typed when all is poured.
+  documents.delete('factoryReceipts/s')
+  documents.set('factoryReceipts/late', { ...slip, plantation: 'Hồ Tuất', netWeight: 400 })
+  await settled()
+  for (const truck of ['h', others]) await expect(pour('three', truck, 1)).rejects.toThrow('chỉ còn 0 kg')
+  await expect(pour('three', 'j', 1)).rejects.toThrow('không có trong số cân của ngày')
+})
+
 test('a truck that came after midnight keeps the gardens of the evening, whatever is corrected of it', async () => {
   const [evening, night] = ['2026-03-05', '2026-03-06']
   const weighed = (ngay: string, lot: string) => ({ ngay, idphongban: 'V', idvc_phancao: `${lot}_01`, nuoc: 5 })

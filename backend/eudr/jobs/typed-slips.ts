@@ -4,7 +4,7 @@ import { type Documents, readAll, readOne } from '#backend/eudr/trace/records'
 import { correct } from '#backend/jobs/correct'
 import { gathered, onChange, onWrite } from '#backend/jobs/index'
 import { areaConflict, areaOf } from '#eudr/blending/core/tanks'
-import { SMALL_PURCHASES } from '#eudr/trucks/core/truck-days'
+import { isSmallPurchase, readTruck, SMALL_PURCHASES, smallPurchasesOf, type Truck } from '#eudr/trucks/core/truck-days'
 import { asWeighed, ticketsOf } from '#eudr/trucks/core/typed-slips'
 import { FACTORY_RECEIPTS } from '#records/factory-receipts'
 import { COL } from '#records/garden'
@@ -14,11 +14,17 @@ import { isProductionTeam, type Unit } from '#records/units'
 import { isSameName, teamOfUnit } from '#sanluong/core/unit-team'
 import { isDay } from '#utils/dates'
 import { followTruck } from './reweighed'
-import { isPouredElsewhere } from './truck-holders'
+import { isPouredElsewhere, tanksHolding } from './truck-holders'
 
 /** Whoever names this id means another truck, and none that was typed in. */
 const isTaken = (documents: Documents, id: string) =>
   id.startsWith(SMALL_PURCHASES) || [HARVEST, HANDOVERS].some((name) => !!documents.get(`${name}/${id}`))
+
+/** Of a small purchase that was typed in: it counts by itself, unless tanks have taken it among the others already. */
+function staysApart(documents: Documents, slip: string, ticket: Truck) {
+  const isHeld = (id: string) => tanksHolding(documents, id, ticket.ngay).length > 0
+  return isSmallPurchase(ticket) && ([slip, ticket.id].some(isHeld) || !isHeld(smallPurchasesOf(ticket)))
+}
 
 /** Whoever holds a typed slip has the system's record of the same load, of its own area, from now on. */
 function passOn(documents: Documents, day: string) {
@@ -31,12 +37,17 @@ function passOn(documents: Documents, day: string) {
       harvest.filter(({ wexDvcs }) => !areaConflict(areaOf(wexDvcs), area)),
       here,
     )
-    for (const slip of here) {
+    const known = here.flatMap((slip) => {
       const ticket = readOne(documents, HARVEST, tickets.get(slip.id))
-      if (!ticket || isPouredElsewhere(documents, ticket, slip)) continue
+      return ticket && !isPouredElsewhere(documents, ticket, slip) ? [{ slip, ticket }] : []
+    })
+    for (const { slip, ticket } of known) {
       if (slip.ticket !== ticket.id) documents.update(`${FACTORY_RECEIPTS}/${slip.id}`, { ticket: ticket.id })
-      followTruck(documents, asWeighed(slip), ticket)
+      if (staysApart(documents, slip.id, readTruck(ticket)))
+        documents.update(`${HARVEST}/${ticket.id}`, { apart: true })
     }
+    // Afterwards: the day's trucks are read once for all who follow.
+    for (const { slip, ticket } of known) followTruck(documents, asWeighed(slip), ticket)
   }
 }
 const passOnDays = gathered(({ documents }, days) => {

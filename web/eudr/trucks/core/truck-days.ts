@@ -7,7 +7,7 @@ import { type Weighing, WEIGHINGS } from '#records/weighings'
 import { teamsByUnit } from '#sanluong/core/unit-team'
 import { handoverCode } from '#sanluong/handovers/core/handover-code'
 import { isNewerVersion, newestHandovers, tripNumber, weighingsFor } from '#sanluong/handovers/core/newest-handovers'
-import { vehicleOfHarvest } from '#sanluong/transport/core/wex-vehicle'
+import { readWexVehicle, vehicleOfHarvest } from '#sanluong/transport/core/wex-vehicle'
 import { withOwnDays } from '#sanluong/yield/core/night-trucks'
 import { joinTrucks } from '#sanluong/yield/core/yield-trucks'
 import { addDays } from '#utils/dates'
@@ -43,6 +43,8 @@ export interface Truck {
   source: string
   /** A purchase that was typed in. */
   manual: boolean
+  /** None of the small purchases that count as one truck. */
+  apart?: boolean
   /** Weighed without the weighbridge's system, whose record may have come since. */
   byHand?: boolean
   /** The newest hand-over it carried; all the reception points that handed it something. */
@@ -90,6 +92,7 @@ export function readTruck(record: Stored<Partial<HarvestRecord> & Pick<Truck, 'b
     wexDvcs: text(record.wexDvcs).toUpperCase(),
     source: text(record.source).toUpperCase(),
     manual: record.manual === true,
+    ...(record.apart && { apart: true }),
     ...(record.byHand && { byHand: true }),
   }
 }
@@ -154,6 +157,13 @@ export function recordsOfDay(day: string, on: (name: string, field: string, day:
 
 /** With it begins the id of all small purchases of a day and area together. */
 export const SMALL_PURCHASES = 'TDIEN|'
+export const smallPurchasesOf = ({ ngay, wexDvcs }: Truck) => `${SMALL_PURCHASES}${ngay}|${wexDvcs}`
+/** Is it one of them? So is whatever names no vehicle. */
+export function isSmallPurchase({ source, soXe, wexDvcs, manual, apart }: Truck): boolean {
+  if (manual || apart) return false
+  if (source !== 'WEX_PURCHASE') return !readWexVehicle(soXe).plate
+  return !soXe || (soXe.toUpperCase().startsWith('N') && !ONE_BY_ONE.has(wexDvcs))
+}
 
 /** `purchases`: bought latex has rows, too; it has no garden lots. */
 export function truckList(records: DayRecords, teams: TeamCatalog, purchases = true): TruckList {
@@ -161,21 +171,18 @@ export function truckList(records: DayRecords, teams: TeamCatalog, purchases = t
   const small = new Map<string, Truck[]>()
   const addSmall = (truck: Truck) => {
     if (!purchases || truck.muNuoc <= 0) return void list.excluded.push(truck)
-    const key = `${SMALL_PURCHASES}${truck.ngay}|${truck.wexDvcs}`
-    small.set(key, [...(small.get(key) ?? []), truck])
+    const id = smallPurchasesOf(truck)
+    small.set(id, [...(small.get(id) ?? []), truck])
   }
   const carried = handoversOf(records)
 
   for (const record of records.harvest) {
     if (record.replaced) continue
     const truck = readTruck(record)
-    if (truck.source === 'WEX_PURCHASE') {
-      const seller = truck.soXe.toUpperCase()
-      const ownRow = truck.manual || (seller && (!seller.startsWith('N') || ONE_BY_ONE.has(truck.wexDvcs)))
-      if (!purchases || !ownRow) addSmall(truck)
-      else list.rows.push({ ...truck, ...soldBy(truck, teams), _isThuMua: true, _noCanSL: true })
-    } else if (isTotalRow(truck)) continue
-    else if (!vehicleOfHarvest(truck as unknown as HarvestRecord).plate) addSmall(truck)
+    const isBought = truck.source === 'WEX_PURCHASE'
+    if (!isBought && isTotalRow(truck)) continue
+    if (isSmallPurchase(truck) || (isBought && !purchases)) addSmall(truck)
+    else if (isBought) list.rows.push({ ...truck, ...soldBy(truck, teams), _isThuMua: true, _noCanSL: true })
     else {
       const own = carried.get(record.id) ?? []
       const newest = own.reduce<Stored<Handover> | undefined>((a, b) => (a && !isNewerVersion(b, a) ? a : b), undefined)
