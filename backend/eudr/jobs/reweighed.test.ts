@@ -175,6 +175,14 @@ test('what a small seller brought while the weighbridge was down is none of the 
   await settled()
   for (const truck of ['h', others]) await expect(pour('three', truck, 1)).rejects.toThrow('chỉ còn 0 kg')
   await expect(pour('three', 'j', 1)).rejects.toThrow('không có trong số cân của ngày')
+  // Tested and weighed anew, as any other truck.
+  documents.update('harvestData/i', { drc: 30, qkMuNuoc: 180 })
+  documents.update('harvestData/j', { muNuoc: 300, drc: 30, qkMuNuoc: 90 })
+  await settled()
+  expect(documents.get('eudrBlending/two')).toMatchObject({
+    inputDryKg: 270,
+    allocations: [{ drc: 30, excessKg: 100 }],
+  })
 })
 
 test('a truck that came after midnight keeps the gardens of the evening, whatever is corrected of it', async () => {

@@ -5,7 +5,8 @@ import { type Documents, readAll } from '#backend/eudr/trace/records'
 import { teamsOf, trucksOfDay } from '#backend/eudr/trace/trucks'
 import { centrifugeDays, feedsOf, keyOfTruck, linesOf, totalsOf } from '#eudr/blending/core/allocations'
 import { areaConflict, areaOf, keyOfAllocation } from '#eudr/blending/core/tanks'
-import { asWeighed, weighRecord } from '#eudr/trucks/core/typed-slips'
+import { isSmallPurchase, readTruck, smallPurchasesOf } from '#eudr/trucks/core/truck-days'
+import { asWeighed } from '#eudr/trucks/core/typed-slips'
 import { tankSettled } from '#eudr/settled'
 import { type Allocation, BLENDING, type BlendingTank } from '#records/blending'
 import { FACTORY_RECEIPTS } from '#records/factory-receipts'
@@ -17,7 +18,14 @@ import { vehicleKey, vehicleOfHarvest } from '#sanluong/transport/core/wex-vehic
 import { addDays, isDay } from '#utils/dates'
 import { correct } from '#backend/jobs/correct'
 import { gathered, onChange, onWrite } from '#backend/jobs/index'
-import { isPouredElsewhere, tanksHolding, tellHolders, type WeighedTruck, weightsOf } from './truck-holders'
+import {
+  isPouredElsewhere,
+  tanksHolding,
+  tellHolders,
+  weighedTruck,
+  type WeighedTruck,
+  weightsOf,
+} from './truck-holders'
 
 /** The parts of this truck that lie in blending tanks. */
 const partsInTanks = (documents: Documents, truck: string, day: string) =>
@@ -33,7 +41,7 @@ const kgFedTo = (day: WorkbookDay | null, truck: string) =>
  * `onlyMarked`: only where it does so already.
  */
 function markExcess(documents: Documents, truck: string, onlyMarked = false) {
-  const { importDate = '', muNuoc = 0 } = weighRecord((path) => documents.get(path), truck) ?? {}
+  const { importDate = '', muNuoc = 0 } = weighedTruck(documents, truck) ?? {}
   if (!muNuoc || !isDay(importDate)) return
   const holding = partsInTanks(documents, truck, importDate)
   const parts = holding.flatMap(({ allocations }) => allocations.filter(({ deliveryId }) => deliveryId === truck))
@@ -106,6 +114,21 @@ onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
   followTruck(documents, truck, after && { ...after, id })
 })
 
+/** Small purchases of a day are one truck to tanks: each ticket may have made it another one. */
+const followSmallPurchases = gathered(({ documents }, ids) => {
+  for (const id of ids) {
+    const all = tanksHolding(documents, id, id.split('|')[1]!).length ? weighedTruck(documents, id) : undefined
+    if (!all) continue
+    // They weigh more with each seller: a tank keeps what it took of them.
+    tellHolders(documents, { was: { ...all, id, drc: 0 }, is: { ...all, id } })
+    markExcess(documents, id)
+  }
+})
+onWrite(HARVEST, ({ backend, id, before, after }) => {
+  const trucks = [before, after].flatMap((one) => (one ? readTruck({ ...one, id }) : []))
+  return followSmallPurchases(backend, trucks.filter(isSmallPurchase).map(smallPurchasesOf))
+})
+
 /**
  * Latex changes the vehicle on its way, and the point corrects the hand-over when the factory has poured it long since: the
  * tank has it from other gardens then.
@@ -135,8 +158,6 @@ onWrite(HANDOVERS, ({ backend, before, after }) => {
   return isCorrected ? followHandovers(backend, [before, after]) : undefined
 })
 
-/** Small purchases of a day are one truck to the page: its sum is rounded otherwise. */
-const ROUNDING_SHARE = 0.01
 /** The factory's losses are reckoned from the dry weight of its tanks: that of their trucks, whatever a page has sent. */
 onWrite(BLENDING, ({ backend: { documents }, path, before, after, judged }) => {
   const dryWeightOf = (tank: BlendingTank | null | undefined) => [tank?.allocations, tank?.inputDryKg, tank?.drc]
@@ -148,8 +169,7 @@ onWrite(BLENDING, ({ backend: { documents }, path, before, after, judged }) => {
   )
     return
   const { dry, drc } = totalsOf(linesOf(after.allocations), weightsOf(documents))
-  if (dry && Math.abs(dry - (after.inputDryKg ?? 0)) > Math.max(1, dry * ROUNDING_SHARE))
-    documents.update(path, { inputDryKg: dry, drc })
+  if (dry && Math.abs(dry - (after.inputDryKg ?? 0)) > 1) documents.update(path, { inputDryKg: dry, drc })
   // The page may have read the truck before it was tested: the tank would stay one whose DRC nobody knows.
   const allocations = after.allocations.map((one) => {
     const tested = one.drc === 0 && weightsOf(documents)(one.deliveryId)?.drc

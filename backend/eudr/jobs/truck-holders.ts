@@ -3,10 +3,12 @@
 import { isDeepStrictEqual } from 'node:util'
 import { joinPath } from '#backend/documents/values'
 import type { Documents } from '#backend/eudr/trace/records'
+import { teamsOf, trucksOfDay } from '#backend/eudr/trace/trucks'
 import { readerFor } from '#backend/rules/reader'
 import { centrifugeDays, linesOf, TOLERANCE, totalsOf, vehiclesOf } from '#eudr/blending/core/allocations'
 import { compartmentTotals, DAYS_AROUND, isCompartment, ofFactory, union } from '#eudr/blending/core/tanks'
 import { tankSettled } from '#eudr/settled'
+import { SMALL_PURCHASES, type Truck } from '#eudr/trucks/core/truck-days'
 import { weighRecord } from '#eudr/trucks/core/typed-slips'
 import { type Allocation, BLENDING, type BlendingTank, type VehicleRef } from '#records/blending'
 import type { FactoryReceipt } from '#records/factory-receipts'
@@ -20,8 +22,15 @@ export type WeighedTruck = HarvestRecord & { id: string }
 /** By which people know a truck, and the server its gardens. */
 const nameOf = ({ id, importDate, soXe, donVi, source }: WeighedTruck) => [id, importDate, soXe, donVi, source]
 const weightsIn = ({ muNuoc = 0, qkMuNuoc = 0, drc = 0 }: HarvestRecord) => ({ muNuoc, qkMuNuoc, drc })
+/** What was weighed of a truck: small purchases of a day are one. */
+export function weighedTruck(documents: Documents, id: string): HarvestRecord | undefined {
+  if (!id.startsWith(SMALL_PURCHASES)) return weighRecord((path) => documents.get(path), id)
+  const day = id.split('|')[1]!
+  const all = trucksOfDay(documents, day, teamsOf(documents)).rows.find((truck) => truck.id === id)
+  return all && ({ ...all, importDate: day } as Truck & HarvestRecord)
+}
 export const weightsOf = (documents: Documents) => (truck: string) => {
-  const record = weighRecord((path) => documents.get(path), truck)
+  const record = weighedTruck(documents, truck)
   return record && weightsIn(record)
 }
 
