@@ -52,6 +52,8 @@ function refuse(response: ServerResponse, name: string, kind: RegisteredFunction
   }
   if (error instanceof IdentityError && error.code === 'WEAK_PASSWORD')
     error = new FunctionError('INVALID_ARGUMENT', 'Mật khẩu này quá dễ đoán. Hãy chọn mật khẩu khác.')
+  if (error instanceof IdentityError && error.code === 'PASSWORD_DOES_NOT_MEET_REQUIREMENTS')
+    error = new FunctionError('INVALID_ARGUMENT', 'Mật khẩu này đã dùng rồi. Hãy chọn mật khẩu khác.')
   if (error instanceof StoreError && error.status === 'INVALID_ARGUMENT') {
     console.warn(`[functions] ${name}: ${error.message.slice(0, 200)}`)
     error = new FunctionError('INVALID_ARGUMENT', 'Dữ liệu gửi lên không hợp lệ.') // no path or value of a document

@@ -19,25 +19,20 @@ const schema = `
     uid text primary key, email text not null unique, hash text not null, name text not null, photo text not null,
     disabled integer not null, locked integer not null, claims text not null, created integer not null,
     seen integer not null, session text not null, since integer not null);
-  create table if not exists choices(uid text primary key, by text not null, standing integer not null, asked integer not null);
+  create table if not exists makers(uid text primary key, by text not null, chosen integer not null);
+  create table if not exists standings(uid text primary key, standing integer not null, known text not null);
   create table if not exists guarded(uid text primary key, until integer not null);
   create table if not exists codes(code text primary key, uid text not null, kind text not null, until integer not null);
   create table if not exists secrets(name text primary key, value blob not null);`
 
-/** Before their owners have chosen one. */
-const GIVEN = -1
-
-/** Older stores have other tables in place of \`choices\`; in which standing a password was chosen the server's start adds. */
+/** Older stores have two tables in place of \`makers\`. */
 const older = `
   create table if not exists strange_passwords(uid, by);
   create table if not exists hands(uid, by);
-  create table if not exists makers(uid primary key, by, chosen);
   insert or ignore into makers select uid, by, 0 from strange_passwords where by <> uid;
   insert or ignore into makers select uid, by, uid not in (select uid from strange_passwords) from hands;
-  insert or ignore into choices select uid, by, iif(chosen = 0, ${GIVEN}, 0), chosen in (0, 2) from makers;
   drop table strange_passwords;
-  drop table hands;
-  drop table makers;`
+  drop table hands;`
 
 interface Row {
   uid: string
@@ -65,6 +60,8 @@ const MOST_EXPECTED = 5000
 const LETTERS_AN_HOUR = 5
 const GUARDED_MS = 7 * 24 * HOUR
 
+/** The password of an account is as its maker gave it, its owner's own, or was so until he was asked for another one. */
+const [GIVEN, OWN, ASKED] = [0, 1, 2]
 /** A device that was not used for so long signs in again; each renewal begins anew. */
 const SESSION_MS = 60 * 24 * HOUR
 
@@ -114,23 +111,31 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     return accountOf(row)
   }
 
-  /** Who last set the password for its owner, in which standing this one has chosen his own, and whether he is asked for one. */
-  const choices = {
-    of: db.prepare('select by, standing, asked from choices where uid = ?'),
-    give: db.prepare(`insert or replace into choices values(?, ?, ${GIVEN}, 1)`),
-    choose: db.prepare('update choices set standing = 0, asked = 0 where uid = ?'),
-    follow: db.prepare('update choices set standing = ?, asked = ? where uid = ?'),
-    forget: db.prepare('delete from choices where uid = ?'),
+  /** Who last set the password for its owner, also after he has chosen one. */
+  const makers = {
+    of: db.prepare(`select by, chosen, ifnull(standing, 0) standing, ifnull(known, '') known
+      from makers left join standings using(uid) where uid = ?`),
+    give: db.prepare(`insert or replace into makers values(?, ?, ${GIVEN})`),
+    turn: db.prepare('update makers set chosen = ? where uid = ?'),
+    /** In which standing the owner chose his own, and those that others may know: of each time that he was asked for another one. */
+    stand: db.prepare('insert or replace into standings values(?, ?, ?)'),
+    forget: db.prepare('delete from makers where uid = ?'),
   }
-  const choiceOf = (uid: string) => choices.of.get(uid) as { by: string; standing: number; asked: number } | undefined
+  const makerOf = (uid: string) =>
+    makers.of.get(uid) as { by: string; chosen: number; standing: number; known: string } | undefined
+  const knownOf = (uid: string) => (makerOf(uid)?.known ?? '').split(' ').filter((hash) => hash)
   const accountOf = (row: Row): Account => {
-    const { by, asked } = choiceOf(row.uid) ?? {}
-    return { ...toAccount(row), passwordBy: asked ? by : undefined }
+    const { by, chosen, standing } = makerOf(row.uid) ?? {}
+    return {
+      ...toAccount(row),
+      ...((chosen === GIVEN || chosen === ASKED) && { passwordBy: by }),
+      ...(chosen === ASKED && { standing }),
+    }
   }
   /** In one go: an account without the note would count as its owner's own. */
   const saveWithPassword = db.transaction((row: Row, by: string | undefined) => {
-    if (by === undefined) choices.choose.run(row.uid)
-    else choices.give.run(row.uid, by)
+    if (by === undefined) makers.turn.run(OWN, row.uid)
+    else makers.give.run(row.uid, by)
     return save(row)
   })
   const saveAndTell = (row: Row, by: string | undefined) => {
@@ -169,6 +174,10 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     if (change.password !== undefined) checkStrength(change.password, email ?? get(uid)?.email ?? '')
     const hash =
       change.password === undefined ? undefined : await hashPassword(change.password, { key: uid }, cheapHash)
+    // Whoever sets it: its owner would not notice that somebody else has chosen meanwhile.
+    for (const known of hash ? knownOf(uid) : [])
+      if (await matchesHash(change.password!, known, { key: uid }))
+        throw new IdentityError('PASSWORD_DOES_NOT_MEET_REQUIREMENTS', 'Others may know this password')
     const row = find(uid) // read after the hash was made: others may have changed the account meanwhile
     if (!row) throw new IdentityError('USER_NOT_FOUND')
     check?.()
@@ -315,23 +324,26 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     get,
     getByEmail,
     list: () => (db.prepare('select * from accounts order by email').all() as Row[]).map(accountOf),
-    makerOf: (uid: string) => choiceOf(uid)?.by,
+    makerOf: (uid: string) => makerOf(uid)?.by,
     followStanding(this: void, uid: string, now: number, asks: boolean) {
-      const before = choiceOf(uid)
-      if (!before) return false
-      const standing = asks || before.asked ? Math.min(before.standing, now) : now
-      const asked = Number(standing < now)
-      if (standing !== before.standing || asked !== before.asked) choices.follow.run(standing, asked, uid)
-      return asked > before.asked
+      const before = makerOf(uid)
+      if (!before || before.chosen === GIVEN) return false
+      const wasAsked = before.chosen === ASKED
+      const standing = asks || wasAsked ? Math.min(before.standing, now) : now
+      const isAsked = standing < now
+      const known = isAsked && !wasAsked ? [...knownOf(uid), find(uid)!.hash].join(' ') : before.known
+      if (isAsked !== wasAsked) makers.turn.run(isAsked ? ASKED : OWN, uid)
+      if (standing !== before.standing || known !== before.known) makers.stand.run(uid, standing, known)
+      return isAsked && !wasAsked
     },
     guard(this: void, uid: string, from = '') {
-      const choice = choiceOf(uid)
-      if (!find(uid) || (choice?.standing === GIVEN && choice.by === from)) return // he knows the password that he gave
+      const maker = makerOf(uid)
+      if (!find(uid) || (maker?.chosen === GIVEN && maker.by === from)) return // he knows the password that he gave
       db.prepare('insert or replace into guarded values(?, ?)').run(uid, Date.now() + GUARDED_MS)
     },
     isGuarded: (uid: string) => !!db.prepare('select 1 from guarded where uid = ? and until > ?').get(uid, Date.now()),
     remove: (uid: string) => {
-      choices.forget.run(uid)
+      makers.forget.run(uid)
       return db.prepare('delete from accounts where uid = ?').run(uid).changes > 0
     },
     revoke: (uid: string) =>
@@ -366,7 +378,7 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
       return update(account.uid, { password })
     },
     clear: () => {
-      db.exec('delete from accounts; delete from choices; delete from guarded; delete from codes')
+      db.exec('delete from accounts; delete from makers; delete from standings; delete from guarded; delete from codes')
       for (const each of [guesses, allGuesses, wrong, expected, ...letters]) each.clear()
     },
     close: () => db.close(),

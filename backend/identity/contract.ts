@@ -15,6 +15,8 @@ export interface Account {
   lastLoginAt: number
   /** The account of who set the password, until the owner has chosen one. Undefined: nobody else knows it. */
   passwordBy?: string
+  /** Of who is asked for another password: how far he stood above others when he chose the one that he has. */
+  standing?: number
 }
 
 /** Who set a password at the machine. Nobody of this name has rights, so its owner has none until he chooses one. */
@@ -92,7 +94,7 @@ export interface Identity extends Service {
   makerOf: (uid: string) => string | undefined
   /**
    * How far its owner stands above others now. If this `asks`, a password that he chose in a lower standing counts as that of who
-   * made the account, until he chooses another one or comes down again; else it is good for this standing, too. Says whether he is
+   * made the account, until he chooses one that he did not have, or comes down again; else it is good for this standing, too. Says whether he is
    * asked from now on.
    */
   followStanding: (uid: string, standing: number, asks: boolean) => boolean

@@ -14,6 +14,7 @@ import {
   rightsCollections,
   rightsFields,
   rightsMoved,
+  stepOf,
   type WholeReader,
 } from './rights-given'
 import type { Reader } from './place-ids'
@@ -143,8 +144,8 @@ export function rightsIn(store: Store, uid: string): Rights {
   const known = book.rights.get(uid)
   if (known) return known
   const reader = readerOf(store)
-  const maker = passwords.get(store)?.getUser(uid)?.passwordBy
-  const rights = maker ? within(reader, uid, maker) : rightsOf(reader, uid)
+  const { passwordBy: maker, standing = 0 } = passwords.get(store)?.getUser(uid) ?? {}
+  const rights = maker ? within(reader, uid, maker, standing) : rightsOf(reader, uid)
   book.rights.set(uid, rights)
   return rights
 }
@@ -153,14 +154,14 @@ const recordOf = ({ get }: Reader, uid: string) => get(`${PERSONNEL}/${uid}`) as
 
 /**
  * Who set the password of an account can act as it: until its owner has chosen one, it has no more rights over others than
- * he, or than he had when he left.
+ * he, or than he had when he left; and than came with the standing in which the owner chose one before.
  */
-function within(reader: Reader, uid: string, maker: string): Rights {
+function within(reader: Reader, uid: string, maker: string, standing: number): Rights {
   const theirs = rightsOf(reader, maker, { ...recordOf(reader, maker), status: 'active', disabled: false })
   const person = recordOf(reader, uid)
   if (theirs.has(ALL) || !person) return rightsOf(reader, uid)
   const rights = new Set(rightsOf(reader, uid, roleOf(person) === 'admin' ? { ...person, ...ORDINARY } : person))
-  for (const right of rightsAbove(rights, theirs)) rights.delete(right)
+  for (const right of rightsAbove(rights, theirs)) if (stepOf(right) > standing) rights.delete(right)
   return rights
 }
 const ORDINARY = { role: 'user', isAdmin: false } as const

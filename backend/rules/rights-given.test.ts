@@ -126,11 +126,8 @@ async function readsOf(uid: string) {
   return asked.filter((name) => name)
 }
 /** Signed in, somebody takes a password of his own choice. */
-const chooses = (uid: string) =>
-  post('identitytoolkit.googleapis.com/v1/accounts:update', {
-    idToken: backend.identity.tokenFor(uid),
-    password: `his own choice ${Math.random()}`,
-  })
+const chooses = (uid: string, password = `his own choice ${Math.random()}`) =>
+  post('identitytoolkit.googleapis.com/v1/accounts:update', { idToken: backend.identity.tokenFor(uid), password })
 /** Which of them went through. */
 async function done(tries: Record<string, () => Promise<unknown>>) {
   const found = []
@@ -405,7 +402,7 @@ test('an update asks nobody for another password, and whoever rises after it for
   for (const uid of uids) await before.createUser({ uid, email: address(uid), password: PASSWORD })
   await before.close!()
   const rows = people.map(([noted], at) => `('u${at}', 'vanphong', ${noted})`)
-  openDatabase(file, `create table makers(uid, by, chosen); insert into makers values ${rows.join()}`).close()
+  openDatabase(file, `insert or replace into makers values ${rows.join()}`).close()
   for (const [at, [, person]] of people.entries())
     backend.documents.set(records(`u${at}`), { role: 'user', status: 'active', department: 'hanh-chinh', ...person })
   backend.documents.set('everLed/u1', { rights: ['rank.3'] })
@@ -585,6 +582,25 @@ test('who rises is asked once each time, and for nothing when she who made his a
     if (asks) await chooses(lan)
   }
   expect(backend.documents.list(USER_NOTIFICATIONS, { where: [['userId', '==', lan]] })).toHaveLength(3)
+})
+
+test('who is asked for another password has what he had until then, and the old one is no answer', async () => {
+  const lan = await clerk.hires('lan')
+  expect(await clerk.change(records(lan), head)).toBe(true)
+  const old = 'known to the clerk'
+  await chooses(lan, old)
+  expect(await admin.change(records(lan), { role: 'admin' })).toBe(true)
+  expect([await as(lan).reads(CHECKINS, 'hanh-chinh'), await as(lan).reads('outbox')]).toEqual([true, false])
+  expect((await chooses(lan, old)).ok).toBe(false)
+  await chooses(lan)
+  expect((await chooses(lan, old)).ok).toBe(false)
+  expect(await as(lan).reads('outbox')).toBe(true)
+  // Nor later, or if somebody else sets it.
+  for (const role of ['user', 'admin']) expect(await admin.change(records(lan), { role })).toBe(true)
+  await chooses(lan)
+  expect((await chooses(lan, old)).ok).toBe(false)
+  const sets = (newPassword: string) => admin.calls('resetPersonnelPassword', { personnelId: lan, newPassword })
+  expect([await sets(old), await sets(PASSWORD)]).toEqual([false, true])
 })
 
 test('who keeps the people of one department does not take another’s', async () => {

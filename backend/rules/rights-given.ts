@@ -39,16 +39,13 @@ export const rightsAbove = (rights: Rights, other: Rights) =>
   [...rights].filter((right) => !right.startsWith('!') && rightKind(right).leads && !hasRight(other, right))
 
 /**
- * How far somebody stands above others, by the highest of his rights: as heads may set their people (1), as who keeps people sets
- * heads and deputies (2), by what its holders alone pass on (3), or as an administrator (4). An ordinary colleague: 0.
+ * How far a right sets somebody above others: as heads may set their people (1), as who keeps people sets heads and deputies (2),
+ * by what its holders alone pass on (3), or as an administrator (4).
  */
-export const standingOf = (rights: Rights) =>
-  Math.max(
-    0,
-    ...rightsAbove(rights, new Set()).map((right) =>
-      right === ALL ? 4 : givenByHeads(right).length ? 1 : givenByKeepers(right).length ? 2 : 3,
-    ),
-  )
+export const stepOf = (right: string) =>
+  right === ALL ? 4 : givenByHeads(right).length ? 1 : givenByKeepers(right).length ? 2 : 3
+/** By the highest of somebody's rights; an ordinary colleague: 0. */
+export const standingOf = (rights: Rights) => Math.max(0, ...rightsAbove(rights, new Set()).map(stepOf))
 
 /** The first right that somebody gets and the writer may not give; none: ''. */
 function firstGained(old: Rights, next: Rights, may: (right: string) => boolean) {

@@ -14,6 +14,7 @@ const messages: Record<string, string> = {
   'auth/wrong-password': WRONG,
   'auth/invalid-credential': WRONG,
   'auth/weak-password': 'Mật khẩu mới quá yếu',
+  'auth/password-does-not-meet-requirements': 'Bạn đã dùng mật khẩu này rồi: chọn mật khẩu khác',
   'auth/requires-recent-login': 'Vui lòng đăng xuất và đăng nhập lại để đổi mật khẩu',
 }
 

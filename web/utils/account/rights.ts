@@ -83,7 +83,7 @@ const kinds: Record<Word<Right>, Kind> & Record<string, Kind> = {
   'assistant.donvi': leaders,
   supervision: everybody,
   planning: { leads: true, with: 'role' },
-  'planning.see': leaders,
+  'planning.see': everybody,
   garden: { leads: true, with: 'role' },
   'garden.see': { leads: false, with: 'role' },
   factory: chosen,
