@@ -72,7 +72,10 @@ test('a truck that was typed in is poured once, keeps its gardens, and is the we
 
   documents.update('factoryReceipts/s', { netWeight: 7500, drcPercent: 24, dryWeight: 1800 })
   expect(tank('t')).toMatchObject({ totalWeight: 7500, inputDryKg: 1800 })
-  documents.set('harvestData/h', { ...ticket, donVi: 'Veloa', muNuoc: 7500 })
+  documents.set('harvestData/h', { ...ticket, donVi: 'Veloa', muNuoc: 7500, drc: 0, qkMuNuoc: 0 })
+  await settled()
+  expect(tank('t').inputDryKg, 'as typed, until it is tested').toBe(1800)
+  documents.update('harvestData/h', { drc: 30, qkMuNuoc: 2400 })
   await settled()
   expect(tank('t')).toMatchObject({ totalWeight: 7500, inputDryKg: 2400, plotCodes: ['VA1'] })
   expect(tank('t').allocations).toMatchObject([{ deliveryId: 'h', soXe: '1-10A' }])

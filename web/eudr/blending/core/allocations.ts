@@ -179,12 +179,12 @@ export const linesOf = (allocations: readonly Allocation[] = []): TankLines =>
 
 type Accepted = Pick<Truck, 'muNuoc' | 'qkMuNuoc' | 'drc'>
 
-/** Dry kg of a part of a truck: what the factory accepted is the anchor. */
+/** Dry kg of a part of a truck: what the factory accepted is the anchor; until it is tested, what was known before. */
 export function dryOf({ kg, drc: stored = 0 }: Pick<TankLine, 'kg' | 'drc'>, truck: Accepted | undefined): number {
   if (!truck) return (kg * stored) / 100
   const { muNuoc, qkMuNuoc, drc } = truck
   if (qkMuNuoc && muNuoc) return kg >= muNuoc - TOLERANCE ? qkMuNuoc : (qkMuNuoc * kg) / muNuoc
-  return (kg * drc) / 100
+  return (kg * (drc || stored)) / 100
 }
 
 export function totalsOf(lines: TankLines, truckOf: (id: string) => Accepted | undefined) {

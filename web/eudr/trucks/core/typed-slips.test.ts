@@ -27,3 +27,8 @@ test.each<[string, ReturnType<typeof record>[], ReturnType<typeof slip>[], strin
 ])('a truck %s', (_, harvest, slips, trucks) => {
   expect(withSlips(harvest, slips).map(({ id }) => id)).toEqual(trucks)
 })
+
+test('until its ticket is tested, a truck has the DRC that was typed', () => {
+  const drcNow = (drc: number) => withSlips([record('w', { drc })], [slip('s', { drcPercent: 28 })])[0]!.drc
+  expect([drcNow(0), drcNow(26.8)]).toEqual([28, 26.8])
+})

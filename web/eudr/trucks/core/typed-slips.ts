@@ -43,15 +43,22 @@ export function ticketsOf(harvest: readonly Stored<HarvestRecord>[], slips: read
 
 /** All that was weighed on some days; of what was typed in the weighbridge's record, once it has come. */
 export function withSlips(harvest: readonly Stored<HarvestRecord>[], slips: readonly Stored<FactoryReceipt>[]) {
-  const known = new Set<string>()
+  /** The DRC that was typed, by ticket. */
+  const known = new Map<string, number>()
   const typed = [...new Set(slips.map(({ date }) => date))].flatMap((day) => {
     const ofDay = slips.filter(({ date }) => date === day)
     const tickets = ticketsOf(
       harvest.filter(({ importDate }) => importDate === day),
       ofDay,
     )
-    for (const ticket of tickets.values()) known.add(ticket)
+    for (const { id, materialType, drcPercent } of ofDay) {
+      const ticket = tickets.get(id)
+      if (ticket) known.set(ticket, (materialType !== 'misc' && drcPercent) || known.get(ticket) || 0)
+    }
     return ofDay.filter(({ id }) => !tickets.has(id)).map(asWeighed)
   })
-  return [...harvest.map((record) => (known.has(record.id) ? { ...record, byHand: true } : record)), ...typed]
+  // Its ticket comes before the laboratory has tested it.
+  const now = (record: Stored<HarvestRecord>) =>
+    known.has(record.id) ? { ...record, byHand: true, drc: record.drc || known.get(record.id) } : record
+  return [...harvest.map(now), ...typed]
 }
