@@ -117,13 +117,18 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
       from makers left join standings using(uid) where uid = ?`),
     give: db.prepare(`insert or replace into makers values(?, ?, ${GIVEN})`),
     turn: db.prepare('update makers set chosen = ? where uid = ?'),
-    /** In which standing the owner chose his own, and those that others may know: of each time that he was asked for another one. */
+    /** In which standing the owner chose his own, and the earlier ones that others may know. */
     stand: db.prepare('insert or replace into standings values(?, ?, ?)'),
     forget: db.prepare('delete from makers where uid = ?'),
   }
   const makerOf = (uid: string) =>
     makers.of.get(uid) as { by: string; chosen: number; standing: number; known: string } | undefined
-  const knownOf = (uid: string) => (makerOf(uid)?.known ?? '').split(' ').filter((hash) => hash)
+  /** All that others may know, with the present one. */
+  const knownOf = (uid: string) => {
+    const { known = '', chosen } = makerOf(uid) ?? {}
+    const present = chosen === GIVEN || chosen === ASKED ? find(uid)!.hash : ''
+    return [...known.split(' '), present].filter((hash) => hash)
+  }
   const accountOf = (row: Row): Account => {
     const { by, chosen, standing } = makerOf(row.uid) ?? {}
     return {
@@ -134,6 +139,7 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
   }
   /** In one go: an account without the note would count as its owner's own. */
   const saveWithPassword = db.transaction((row: Row, by: string | undefined) => {
+    makers.stand.run(row.uid, 0, knownOf(row.uid).join(' '))
     if (by === undefined) makers.turn.run(OWN, row.uid)
     else makers.give.run(row.uid, by)
     return save(row)
@@ -169,15 +175,21 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     return saveAndTell(row, user.passwordBy)
   }
 
+  /** Whoever knows the password of a leader could choose another one and then this one again: its owner would not notice. */
+  async function checkIsNew(uid: string, password: string) {
+    const { chosen = OWN, standing = 0 } = makerOf(uid) ?? {}
+    if (chosen === OWN && !standing) return
+    for (const known of knownOf(uid))
+      if (await matchesHash(password, known, { key: uid }))
+        throw new IdentityError('PASSWORD_DOES_NOT_MEET_REQUIREMENTS')
+  }
+
   async function update(uid: string, change: AccountChange, check?: () => void) {
     const email = change.email === undefined ? undefined : cleanEmail(change.email)
     if (change.password !== undefined) checkStrength(change.password, email ?? get(uid)?.email ?? '')
     const hash =
       change.password === undefined ? undefined : await hashPassword(change.password, { key: uid }, cheapHash)
-    // Whoever sets it: its owner would not notice that somebody else has chosen meanwhile.
-    for (const known of hash ? knownOf(uid) : [])
-      if (await matchesHash(change.password!, known, { key: uid }))
-        throw new IdentityError('PASSWORD_DOES_NOT_MEET_REQUIREMENTS', 'Others may know this password')
+    if (hash && change.passwordBy === undefined) await checkIsNew(uid, change.password!)
     const row = find(uid) // read after the hash was made: others may have changed the account meanwhile
     if (!row) throw new IdentityError('USER_NOT_FOUND')
     check?.()
@@ -331,9 +343,8 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
       const wasAsked = before.chosen === ASKED
       const standing = asks || wasAsked ? Math.min(before.standing, now) : now
       const isAsked = standing < now
-      const known = isAsked && !wasAsked ? [...knownOf(uid), find(uid)!.hash].join(' ') : before.known
       if (isAsked !== wasAsked) makers.turn.run(isAsked ? ASKED : OWN, uid)
-      if (standing !== before.standing || known !== before.known) makers.stand.run(uid, standing, known)
+      if (standing !== before.standing) makers.stand.run(uid, standing, before.known)
       return isAsked && !wasAsked
     },
     guard(this: void, uid: string, from = '') {

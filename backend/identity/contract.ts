@@ -94,8 +94,8 @@ export interface Identity extends Service {
   makerOf: (uid: string) => string | undefined
   /**
    * How far its owner stands above others now. If this `asks`, a password that he chose in a lower standing counts as that of who
-   * made the account, until he chooses one that he did not have, or comes down again; else it is good for this standing, too. Says whether he is
-   * asked from now on.
+   * made the account, until he chooses one that nobody else knows, or comes down again; else it is good for this standing, too.
+   * Says whether he is asked from now on.
    */
   followStanding: (uid: string, standing: number, asks: boolean) => boolean
   /** For a week only administrators set its password: `from` whom it is guarded may have made it himself. */

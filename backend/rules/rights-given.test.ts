@@ -591,16 +591,27 @@ test('who is asked for another password has what he had until then, and the old 
   await chooses(lan, old)
   expect(await admin.change(records(lan), { role: 'admin' })).toBe(true)
   expect([await as(lan).reads(CHECKINS, 'hanh-chinh'), await as(lan).reads('outbox')]).toEqual([true, false])
-  expect((await chooses(lan, old)).ok).toBe(false)
+  const isRefused = async (uid: string, password: string) =>
+    expect((await chooses(uid, password)).said).toMatchObject({
+      error: { message: 'PASSWORD_DOES_NOT_MEET_REQUIREMENTS' }, // the page has words for this one
+    })
+  await isRefused(lan, old)
   await chooses(lan)
-  expect((await chooses(lan, old)).ok).toBe(false)
+  await isRefused(lan, old)
   expect(await as(lan).reads('outbox')).toBe(true)
-  // Nor later, or if somebody else sets it.
+  // Nor later, or the one that he once got from the clerk.
   for (const role of ['user', 'admin']) expect(await admin.change(records(lan), { role })).toBe(true)
   await chooses(lan)
-  expect((await chooses(lan, old)).ok).toBe(false)
-  const sets = (newPassword: string) => admin.calls('resetPersonnelPassword', { personnelId: lan, newPassword })
-  expect([await sets(old), await sets(PASSWORD)]).toEqual([false, true])
+  for (const known of [old, PASSWORD]) await isRefused(lan, known)
+  // An administrator may hand it out; it is still no choice of his own.
+  expect(await resetBy(admin, lan)()).toBe(true)
+  await isRefused(lan, PASSWORD)
+  // So the clerk does not stay in an account that became an administrator's before its owner has seen it.
+  const minh = await clerk.hires('minh')
+  expect(await admin.change(records(minh), { role: 'admin' })).toBe(true)
+  await isRefused(minh, PASSWORD)
+  await chooses(minh)
+  await isRefused(minh, PASSWORD)
 })
 
 test('who keeps the people of one department does not take another’s', async () => {

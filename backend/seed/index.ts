@@ -88,7 +88,11 @@ export async function seed(backend: Backend, { small = false, empty = false } = 
   if (begun) {
     const password = process.env.SAMPLE_PASSWORD
     if (password && !begun.own && !(await identity.checkPassword(address('admin'), password)))
-      for (const uid of Object.keys(accounts)) if (identity.getUser(uid)) await identity.updateUser(uid, { password })
+      for (const uid of Object.keys(accounts))
+        if (identity.getUser(uid))
+          await identity
+            .updateUser(uid, { password })
+            .catch((error: Error) => say(backend, `${uid} keeps his password: ${error.message}`))
     return
   }
   const files = (await loadAll('seed')) as SampleFile[]
