@@ -1,10 +1,12 @@
 import { PDFDocument } from '@cantoo/pdf-lib'
+import { signInWithEmailAndPassword } from 'firebase/auth'
 import { expect, test, vi } from 'vitest'
 import { scriptAnswers } from '#backend/outside/ai'
 import { withBackend } from '#backend/testing'
 import type { OutboxMessage } from '#records/outbox'
 import { db, doc, updateDoc } from '#utils/db'
 import { askAi } from '#utils/server/ai-gateway'
+import { auth } from '#utils/server/backend'
 import { callFunction, fetchFunction, postFunction } from '#utils/server/functions'
 import { callable, FunctionError, plainRequest, sendEvents, staffOnly } from './registry'
 
@@ -138,7 +140,9 @@ test('five wrong passwords lock an account, also side by side; names without an 
 test('a forgotten password: an address is confirmed, then a code sets a new one, once', async () => {
   const backend = await withBackend({}, { as: { uid: 'hoa' } })
   const { identity, documents } = backend
-  await identity.updateUser('hoa', { email: 'hoa@dorvan.example' })
+  await identity.updateUser('hoa', { email: 'hoa@dorvan.example', password: 'the first one', passwordBy: 'boss' })
+  await identity.updateUser('hoa', { password: 'a test password' })
+  await signInWithEmailAndPassword(auth, 'hoa@dorvan.example', 'a test password')
   const sent = () => documents.list<OutboxMessage>('outbox', { orderBy: 'at' }).map(({ data }) => data)
   const codes = () =>
     sent().flatMap(({ to, text }) => {
@@ -176,6 +180,7 @@ test('a forgotten password: an address is confirmed, then a code sets a new one,
   expect(await set(reset, 'short')).toMatchObject({ ok: false })
   expect(await set(reset, 'matkhau123')).toMatchObject({ ok: false })
   expect(await set(reset, undefined, 'nobody')).toMatchObject({ ok: false })
+  expect(await set(reset, 'the first one')).toMatchObject({ error: expect.stringMatching('đã dùng rồi') as string })
   const token = identity.tokenFor('hoa')
   const twice = await Promise.all([set(reset), set(reset)])
   expect(twice.filter(({ ok }) => ok)).toHaveLength(1)

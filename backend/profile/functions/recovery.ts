@@ -172,7 +172,10 @@ const steps: Record<string, (call: OpenCall) => unknown> = {
     const account = backend.identity.getUserByEmail(name)
     const right = await redeem(backend, account?.uid ?? NOBODY, 'reset', code)
     if (!account || account.disabled || !right) throw wrongCode()
-    await backend.identity.updateUser(account.uid, { password, lockedUntil: 0 })
+    await backend.identity.updateUser(account.uid, { password, lockedUntil: 0 }).catch((error: unknown) => {
+      backend.documents.update(pathOf(account.uid), { reset: right }) // good for another password
+      throw error
+    })
     const email = backend.documents.get<Recovery>(pathOf(account.uid))?.email
     const what = 'Mật khẩu của bạn vừa được đặt lại bằng mã gửi tới email khôi phục.'
     await tellOwner(backend, account.uid, 'Mật khẩu đã được đặt lại', what, email)
