@@ -563,7 +563,9 @@ test('who rises is asked once each time, and for nothing when she who made his a
   await chooses(lan)
   const of = (data: Data) => admin.change(records(lan), data)
   const hers = { userId: 'vanphong', appId: 'nhansu' }
+  const plans = `${COL.rights}/quyen_quyhoach`
   const days: [day: string, work: () => Promise<boolean>, asks: boolean][] = [
+    ['his department reads the plans', () => admin.set(plans, { phongban: ['hanh-chinh'] }), false],
     ['promoted', () => clerk.change(records(lan), head), true],
     [
       'the clerk loses her role',
