@@ -64,6 +64,7 @@ const words: Record<string, string> = {
   'auth/invalid-login-credentials': 'sai mật khẩu hiện tại',
   'auth/user-not-found': 'không có tài khoản',
   'auth/weak-password': 'mật khẩu quá yếu',
+  'auth/password-does-not-meet-requirements': 'mật khẩu này đã dùng rồi',
   'auth/invalid-email': 'email không hợp lệ',
   'auth/user-disabled': 'tài khoản đã khóa',
   'auth/too-many-requests': 'thử quá nhiều lần, chờ ít phút',
