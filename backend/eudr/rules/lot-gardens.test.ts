@@ -102,6 +102,8 @@ test('the store of former years comes in with its gardens, for which the adminis
   const stored = () => documents.get<FinishedLot>('eudrFinishedLots/old')!
   const change = (data: object) => outcome(updateDoc(doc(db, 'eudrFinishedLots/old'), data))
   const added = { bales: 3, baleWeight: 0, day: '2026-12-01', by: 'lan', blendingRefs: ['u'], plotCodes: ['far'] }
+  const others = { ...stored(), declaredSource: { plotCodes: ['best'] } }
+  expect(await change(filledUp(others, added)), 'to be taken back to what it never declared').toBe('refused')
   expect(await change(filledUp(stored(), added))).toBe('ok')
   expect(stored()).toMatchObject({ declaredSource: { plotCodes: ['good', 'far'] }, coc: null })
   expect(await change({ ...takenBack(stored()), declaredSource: { plotCodes: ['far'] } })).toBe('refused')

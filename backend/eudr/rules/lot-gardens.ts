@@ -14,7 +14,7 @@ import { tankCodeOf } from '#sanxuat/material-balance/core/tank-balance'
 import { isDocumentId } from '#utils/text'
 import { isFactoryAdmin } from '#backend/sanxuat/rules/factory-rights'
 import type { Ask } from '#backend/rules/index'
-import { insist } from '#backend/rules/refusal'
+import { insist, noteUnless } from '#backend/rules/refusal'
 import { isEntrusted } from './traceability-rights'
 
 /** Of centrifuged latex those that it was drawn from. What was bought is of none, whatever somebody ticked. */
@@ -71,13 +71,18 @@ export function saysItsOrigin(ask: Ask<FinishedLot>): boolean {
   const isLess = had.some((code) => !has.includes(code))
   const left = next.latexStorage && isLess ? latexDeclared({ id }, find) : undefined
   insist(!left, `Phải giữ nguyên lô vườn: ${left?.by}.`)
-  if (tanksOf(next).length || isFactoryAdmin(ask)) return true
-  // Undone, a top-up from tanks gives the lot back as it was.
-  const before = tanksOf(doc ?? {}).length ? doc?.topUps?.at(-1)?.prev : undefined
-  const isSame = [doc, before].some(
-    (lot) => (!has.length || isDeepStrictEqual(lotPlots(lot ?? {}), has)) && (!next.coc || next.coc === lot?.coc),
-  )
-  insist(isSame, 'Lô không ghi hồ / ngăn nguồn: nhờ quản trị viên khai lô vườn và chứng chỉ.')
+  if (isFactoryAdmin(ask)) return true
+  // A top-up keeps what the lot declared until then, and gives it back when it is undone.
+  const statesOf = (lot: FinishedLot | null) => [lot ?? {}, ...(lot?.topUps ?? []).map(({ prev }) => prev ?? {})]
+  const isKnown = (lot: Partial<FinishedLot>) =>
+    statesOf(doc).some(
+      (one) =>
+        (!lotPlots(lot).length || isDeepStrictEqual(lotPlots(one), lotPlots(lot))) && (!lot.coc || lot.coc === one.coc),
+    )
+  if (!noteUnless(statesOf(next).slice(1).every(isKnown), 'a top-up with gardens that the lot never declared'))
+    return false
+  if (tanksOf(next).length) return true
+  insist(isKnown(next), 'Lô không ghi hồ / ngăn nguồn: nhờ quản trị viên khai lô vườn và chứng chỉ.')
   const isKept = !doc || (doc.tollPartnerId || '') === (next.tollPartnerId || '')
   return insist(
     isKept || isEntrusted(ask),
