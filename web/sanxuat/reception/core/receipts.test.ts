@@ -73,6 +73,12 @@ test('a typed truck whose own weighing arrives later is one truck; an equal load
   expect(miscKg(list)).toBe(320)
 })
 
+test('of two equal loads that were typed in, each keeps its own ticket when the other one is withdrawn', () => {
+  const slip = (id: string, ticket: string) => ({ id, ticket, plantation: 'Đội J', netWeight: 5200 })
+  const list = receiptsOf(day, [truck('b', { muNuoc: 5200, donVi: 'Đội J' })], [slip('m', 'a'), slip('n', 'b')], here)
+  expect(trucksOf(list).map(({ id }) => id)).toEqual(['b', 'm'])
+})
+
 test('latex that was typed in is in the totals of its kind', () => {
   const misc = { vehicleNo: '93C-1', materialType: 'misc', drcPercent: 50 } as const
   const list = receiptsOf(

@@ -139,6 +139,10 @@ export function receiptsOf(
   }
   /** With what no slip tells of: a truck that brought several kinds has a slip for each, and another may weigh the same. */
   const weighed = list.map((one) => ({ ...one }))
+  const partKey = (ticket = '', { materialType, miscSubType }: Partial<FactoryReceipt>) =>
+    `${ticket} ${materialType === 'misc' ? miscSubType : 'latex'}`
+  /** Parts of tickets that are known to be some slip's: no equal load takes them. */
+  const owned = new Set(typed.map((slip) => partKey(slip.ticket, slip)))
   for (const record of typed) {
     const { id, receiptNo = '', vehicleNo = '', plantation = '', materialType = 'latex', miscSubType = '' } = record
     const { grossWeight = 0, tareWeight = 0, netWeight = 0, drcPercent = 0, dryWeight = 0 } = record
@@ -147,7 +151,9 @@ export function receiptsOf(
     const texts = { receiptNo, vehicleNo, plantation, materialType, miscSubType, status, assignedTo }
     const own = { id, stt: list.length + 1, date: day, typedAt: typedAt(record) }
     const receipt: Receipt = { ...own, ...texts, ...weights, source: 'MANUAL' }
-    const ticket = weighed.find((one) => one.id === record.ticket) ?? weighed.find((one) => partOf(one, receipt))
+    const ticket =
+      weighed.find((one) => one.id === record.ticket) ??
+      weighed.find((one) => !owned.has(partKey(one.id, record)) && partOf(one, receipt))
     if (ticket) {
       receipt.weighedAs = ticket.stt
       for (const kind of partOf(ticket, receipt) ?? partsFor(receipt)[0]!) ticket[kind] = 0
