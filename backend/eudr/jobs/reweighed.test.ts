@@ -147,6 +147,22 @@ test('latex and coagulum of one truck have a slip each, and together one ticket,
   expect(await held()).toEqual(['latex', 'cup', 'scrap'])
 })
 
+test('coagulum that was typed in as one is in its bin by the slip again, whatever kinds its ticket had', async () => {
+  const day = '2026-03-05'
+  const slip = { date: day, factory: 'A4', vehicleNo: '61C-123.45', plantation: 'Veloa', materialType: 'misc' }
+  const ticket = { importDate: day, source: 'WEX', wexDvcs: 'A02', soXe: '1-10A', donVi: 'Veloa' }
+  const fills = ['chen', 'day'].map((subtype) => ({ date: day, subtype, vehicleRefs: [{ deliveryId: 'h' }] }))
+  const { documents, settled } = await withBackend({
+    'factoryReceipts/s': { ...slip, miscSubType: '', netWeight: 320, ticket: 'h' },
+    'harvestData/h': { ...ticket, muChen: 300, muDay: 20 },
+    'eudrBlending/bin': { materialType: 'coagulum', factory: 'A4', lastInputDate: day, fills },
+  })
+  documents.delete('harvestData/h')
+  await settled()
+  const held = documents.get<BlendingTank>('eudrBlending/bin')!.fills!.flatMap(({ vehicleRefs = [] }) => vehicleRefs)
+  expect(held.map(({ deliveryId }) => deliveryId)).toEqual(['s', 's'])
+})
+
 test('what a small seller brought while the weighbridge was down is none of the day’s small purchases', async () => {
   const day = '2026-03-05'
   const slip = { date: day, factory: 'A3', vehicleNo: '61C-123.45', plantation: 'Lê Văn Chín', netWeight: 1800 }

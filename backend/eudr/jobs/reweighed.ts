@@ -15,6 +15,7 @@ import { HARVEST } from '#records/harvest'
 import { WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
 import { LINE_RECORDS } from '#records/line-records'
 import { vehicleKey, vehicleOfHarvest } from '#sanluong/transport/core/wex-vehicle'
+import { latexKindOf } from '#sanxuat/reception/core/receipts'
 import { addDays, isDay } from '#utils/dates'
 import { correct } from '#backend/jobs/correct'
 import { gathered, onChange, onWrite } from '#backend/jobs/index'
@@ -110,7 +111,7 @@ onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
   const slips = after ? [] : readAll(documents, FACTORY_RECEIPTS, { where: [['ticket', '==', id]] })
   for (const slip of slips)
     if (!isPouredElsewhere(documents, truck, slip))
-      followTruck(documents, truck, asWeighed(slip), slip.materialType === 'misc' ? slip.miscSubType : 'latex')
+      followTruck(documents, truck, asWeighed(slip), latexKindOf(slip))
   followTruck(documents, truck, after && { ...after, id })
 })
 

@@ -67,7 +67,7 @@ export const isPouredElsewhere = (
 interface News {
   was: WeighedTruck
   is: WeighedTruck
-  /** Only what was made of this kind of its latex: a slip has one. */
+  /** Only what was made of this kind of its latex, as `latexKindOf` has it: a slip has one. */
   kind?: string
   truck?: ReturnType<typeof truckNow>
 }
@@ -110,7 +110,7 @@ function compartmentNow(documents: Documents, bin: BlendingTank, news: News): Pa
   const refNow = (one: VehicleRef) =>
     isThis(one) ? { ...one, deliveryId: is.id, ...(truck && { vehicleNo, doi, ngay, tripNo }) } : one
   const fills = (bin.fills ?? []).map((fill) => {
-    if ((kind ?? fill.subtype) !== fill.subtype || !fill.vehicleRefs?.some(isThis)) return fill
+    if ((kind || fill.subtype) !== fill.subtype || !fill.vehicleRefs?.some(isThis)) return fill
     const named = { ...fill, vehicleRefs: fill.vehicleRefs.map(refNow) }
     const gardens = truck ? gardensOfFill(documents, named) : []
     return gardens.length ? withGardens(named, gardens) : named

@@ -91,6 +91,10 @@ function partOf(weighed: Receipt, typed: Receipt) {
   )
 }
 
+/** Of which kind of latex a typed receipt tells; '': of all coagulum as one. */
+export const latexKindOf = ({ materialType, miscSubType = '' }: Partial<FactoryReceipt>) =>
+  materialType === 'misc' ? miscSubType : 'latex'
+
 /** A typed receipt is of one kind of latex. That from the ground has no column of its own. */
 export function weightsByKind({ materialType, miscSubType, netWeight, dryWeight }: Partial<Typed & Receipt>) {
   const tongQKho = dryWeight
@@ -139,10 +143,6 @@ export function receiptsOf(
   }
   /** With what no slip tells of: a truck that brought several kinds has a slip for each, and another may weigh the same. */
   const weighed = list.map((one) => ({ ...one }))
-  const partKey = (ticket = '', { materialType, miscSubType }: Partial<FactoryReceipt>) =>
-    `${ticket} ${materialType === 'misc' ? miscSubType : 'latex'}`
-  /** Parts of tickets that are known to be some slip's: no equal load takes them. */
-  const owned = new Set(typed.map((slip) => partKey(slip.ticket, slip)))
   for (const record of typed) {
     const { id, receiptNo = '', vehicleNo = '', plantation = '', materialType = 'latex', miscSubType = '' } = record
     const { grossWeight = 0, tareWeight = 0, netWeight = 0, drcPercent = 0, dryWeight = 0 } = record
@@ -151,9 +151,12 @@ export function receiptsOf(
     const texts = { receiptNo, vehicleNo, plantation, materialType, miscSubType, status, assignedTo }
     const own = { id, stt: list.length + 1, date: day, typedAt: typedAt(record) }
     const receipt: Receipt = { ...own, ...texts, ...weights, source: 'MANUAL' }
+    // What is known to be another slip's is no equal load's.
+    const isOthers = ({ id }: Receipt) =>
+      typed.some((slip) => slip.ticket === id && latexKindOf(slip) === latexKindOf(record))
     const ticket =
       weighed.find((one) => one.id === record.ticket) ??
-      weighed.find((one) => !owned.has(partKey(one.id, record)) && partOf(one, receipt))
+      weighed.find((one) => partOf(one, receipt) && !isOthers(one))
     if (ticket) {
       receipt.weighedAs = ticket.stt
       for (const kind of partOf(ticket, receipt) ?? partsFor(receipt)[0]!) ticket[kind] = 0
