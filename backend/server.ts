@@ -93,10 +93,10 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const identity: Identity = openIdentity({
     file: file('identity.db'),
     onMail: (mail) => sendPasswordLetter(backend, mail),
-    onPassword(uid, isKnown) {
+    onPassword(uid, isShared) {
       // Whoever knows it, or knew the one before, may have named an address of his own.
       const recovery = `accountRecovery/${uid}`
-      if (isKnown && documents.get(recovery)) documents.delete(recovery)
+      if (isShared && documents.get(recovery)) documents.delete(recovery)
       followStandings(backend, [uid])
       if (!reading) passwordChosen(backend, uid).catch((error: unknown) => console.warn('[first password]', error))
     },

@@ -145,9 +145,9 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     return save(row)
   })
   const saveAndTell = (row: Row, by: string | undefined) => {
-    const isKnown = (by ?? accountOf(row).passwordBy) !== undefined
+    const isShared = (by ?? accountOf(row).passwordBy) !== undefined
     const saved = saveWithPassword(row, by)
-    onPassword?.(row.uid, isKnown)
+    onPassword?.(row.uid, isShared)
     return saved
   }
 

@@ -53,8 +53,8 @@ export interface IdentityOptions {
   /** Tests only: whoever asks gets an account. */
   anybody?: boolean
   onMail?: (mail: IdentityMail) => void
-  /** After each new password. `isKnown`: somebody else may know it, or has known the one before. */
-  onPassword?: (uid: string, isKnown: boolean) => void
+  /** After each new password. `isShared`: somebody else may know it, or has known the one before. */
+  onPassword?: (uid: string, isShared: boolean) => void
 }
 
 export const isEmail = (typed: string) =>
