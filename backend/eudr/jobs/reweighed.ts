@@ -110,8 +110,7 @@ onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
   // What was typed in before its ticket came is known by its slips again.
   const slips = after ? [] : readAll(documents, FACTORY_RECEIPTS, { where: [['ticket', '==', id]] })
   for (const slip of slips)
-    if (!isPouredElsewhere(documents, truck, slip))
-      followTruck(documents, truck, asWeighed(slip), latexKindOf(slip))
+    if (!isPouredElsewhere(documents, truck, slip)) followTruck(documents, truck, asWeighed(slip), latexKindOf(slip))
   followTruck(documents, truck, after && { ...after, id })
 })
 

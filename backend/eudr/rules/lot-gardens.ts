@@ -14,7 +14,7 @@ import { tankCodeOf } from '#sanxuat/material-balance/core/tank-balance'
 import { isDocumentId } from '#utils/text'
 import { isFactoryAdmin } from '#backend/sanxuat/rules/factory-rights'
 import type { Ask } from '#backend/rules/index'
-import { insist, noteUnless } from '#backend/rules/refusal'
+import { insist } from '#backend/rules/refusal'
 import { isEntrusted } from './traceability-rights'
 
 /** Of centrifuged latex those that it was drawn from. What was bought is of none, whatever somebody ticked. */
@@ -60,6 +60,16 @@ export function tracingOf(lot: Partial<FinishedLot>, tankOf: (id: string) => Tol
   return { outside: tanks.length - inside + strange.length + (heldBefore({ topUps: silent }) ? 1 : 0), inside }
 }
 
+const beforeTopUps = (lot: FinishedLot | null) => (lot?.topUps ?? []).map(({ prev }) => prev ?? {})
+/** Did the lot, now or before a top-up, declare these gardens and this certificate? */
+const hasDeclared = (lot: FinishedLot | null, { coc, ...said }: Partial<FinishedLot>) =>
+  [lot ?? {}, ...beforeTopUps(lot)].some(
+    (one) => (!lotPlots(said).length || isDeepStrictEqual(lotPlots(one), lotPlots(said))) && (!coc || coc === one.coc),
+  )
+/** A top-up that is undone gives the lot what it remembers. */
+export const remembersWhatItDeclared = (ask: Ask<FinishedLot>) =>
+  isFactoryAdmin(ask) || beforeTopUps(ask.next).every((one) => hasDeclared(ask.doc, one))
+
 /**
  * The server writes gardens and owner of a lot by its tanks (`jobs/lot-gardens`). What names none, as the store of former years,
  * declares what it did, or nothing: for others the administrator answers. What has left of a tank of latex was declared.
@@ -71,18 +81,8 @@ export function saysItsOrigin(ask: Ask<FinishedLot>): boolean {
   const isLess = had.some((code) => !has.includes(code))
   const left = next.latexStorage && isLess ? latexDeclared({ id }, find) : undefined
   insist(!left, `Phải giữ nguyên lô vườn: ${left?.by}.`)
-  if (isFactoryAdmin(ask)) return true
-  // A top-up keeps what the lot declared until then, and gives it back when it is undone.
-  const statesOf = (lot: FinishedLot | null) => [lot ?? {}, ...(lot?.topUps ?? []).map(({ prev }) => prev ?? {})]
-  const isKnown = (lot: Partial<FinishedLot>) =>
-    statesOf(doc).some(
-      (one) =>
-        (!lotPlots(lot).length || isDeepStrictEqual(lotPlots(one), lotPlots(lot))) && (!lot.coc || lot.coc === one.coc),
-    )
-  if (!noteUnless(statesOf(next).slice(1).every(isKnown), 'a top-up with gardens that the lot never declared'))
-    return false
-  if (tanksOf(next).length) return true
-  insist(isKnown(next), 'Lô không ghi hồ / ngăn nguồn: nhờ quản trị viên khai lô vườn và chứng chỉ.')
+  if (tanksOf(next).length || isFactoryAdmin(ask)) return true
+  insist(hasDeclared(doc, next), 'Lô không ghi hồ / ngăn nguồn: nhờ quản trị viên khai lô vườn và chứng chỉ.')
   const isKept = !doc || (doc.tollPartnerId || '') === (next.tollPartnerId || '')
   return insist(
     isKept || isEntrusted(ask),

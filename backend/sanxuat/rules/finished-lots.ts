@@ -22,7 +22,7 @@ import { outByVouchers, shippedWeight, weightOfLot } from '#sanxuat/warehouse/co
 import { showNumber, sum } from '#utils/numbers'
 import { keepsSampled } from '#backend/chatluong/rules/sampled-lots'
 import { saysAsLaboratory } from '#backend/chatluong/rules/regraded-lots'
-import { saysItsOrigin } from '#backend/eudr/rules/lot-gardens'
+import { remembersWhatItDeclared, saysItsOrigin } from '#backend/eudr/rules/lot-gardens'
 import { isOwn, sharedWithPartner } from '#backend/eudr/rules/partner-records'
 import { isSlip } from '#sanxuat/core/surplus'
 import type { Ask, Rules } from '#backend/rules/index'
@@ -151,6 +151,7 @@ const keepsLot = holdsAll<Ask<FinishedLot>>({
   'what the store gave out by a voucher stays out': keepsGivenOut,
   'what has left, or was declared, stays': (ask) => keepsSettled(ask, lotSettled),
   'what the laboratory has sampled or reported keeps its name': (ask) => keepsSampled(ask) && saysAsLaboratory(ask),
+  'its top-ups remember only gardens that it declared': remembersWhatItDeclared,
   'its tanks tell of its gardens': saysItsOrigin,
 })
 

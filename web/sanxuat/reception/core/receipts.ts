@@ -155,8 +155,7 @@ export function receiptsOf(
     const isOthers = ({ id }: Receipt) =>
       typed.some((slip) => slip.ticket === id && latexKindOf(slip) === latexKindOf(record))
     const ticket =
-      weighed.find((one) => one.id === record.ticket) ??
-      weighed.find((one) => partOf(one, receipt) && !isOthers(one))
+      weighed.find((one) => one.id === record.ticket) ?? weighed.find((one) => partOf(one, receipt) && !isOthers(one))
     if (ticket) {
       receipt.weighedAs = ticket.stt
       for (const kind of partOf(ticket, receipt) ?? partsFor(receipt)[0]!) ticket[kind] = 0
