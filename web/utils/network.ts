@@ -47,6 +47,23 @@ const HEARD = [1000, 6000, 20_000]
 export const whenNetworkReturns = (again: () => unknown) =>
   globalThis.addEventListener?.('online', () => HEARD.forEach((ms) => setTimeout(again, ms)))
 
+const READ_AGAIN_MS = 30_000
+const missed = new Set<() => unknown>()
+function readMissed() {
+  const all = [...missed]
+  missed.clear()
+  for (const read of all) read()
+}
+whenNetworkReturns(readMissed)
+/**
+ * What a page reads once and could not: `read` runs again when the network returns, and now and then on one that is only slow. If
+ * it fails then, too, it says so anew.
+ */
+export function readLater(read: () => unknown) {
+  if (hasNetwork && !missed.size) setTimeout(() => networkIsAway() || readMissed(), READ_AGAIN_MS)
+  missed.add(read)
+}
+
 /** The device answered in the server's place, or could not: what is shown may be old, or missing. */
 export const answerSource = { fromDevice: false }
 

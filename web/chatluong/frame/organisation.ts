@@ -11,6 +11,7 @@ import { publish } from '#utils/modules'
 import { toldApart } from '#utils/lists/namesakes'
 import { unaccented } from '#utils/text'
 import { readMany } from '#utils/lists/whole-collection'
+import { readLater } from '#utils/network'
 import { keepListOnDevice, keptRows } from './device'
 import { factories, personnelList, refill } from './page'
 
@@ -40,6 +41,7 @@ async function load<Row>(list: Row[], key: string, what: string, read: () => Pro
     keepListOnDevice(key, list)
   } catch (error) {
     failed.add(what)
+    readLater(() => load(list, key, what, read))
     console.warn(`Load ${what} error:`, (error as Error).message)
   }
   redraw()

@@ -1,7 +1,10 @@
-import { expect, test } from 'vitest'
-import { withBackend } from '#backend/testing'
+import { expect, test, vi } from 'vitest'
+import { cutNetwork, withBackend } from '#backend/testing'
 import { LAB_SETTINGS } from '#records/laboratory-plan'
-import { readSettings, writeSettings } from './setting'
+import { disableNetwork, enableNetwork } from 'firebase/firestore'
+import { db } from '#utils/db'
+import { onChanged } from '#utils/news'
+import { areSettingsMissed, readSettings, writeSettings } from './setting'
 
 test('settings that the page has not read are not replaced by the usual values', async () => {
   const path = `${LAB_SETTINGS}/limits`
@@ -12,4 +15,20 @@ test('settings that the page has not read are not replaced by the usual values',
   expect(documents.get(path)).toMatchObject({ own: 2 })
   documents.update(path, { other: 5 }) // a colleague's, which this page has not seen
   expect(await writeSettings(path, { own: 3 }, 'Đã lưu')).toEqual({ own: 3, other: 5 })
+})
+
+test('limits that a slow network did not bring are read when it returns, and lots judged anew; until then they count as missed', async () => {
+  await withBackend({ [`${LAB_SETTINGS}/slow`]: { priMin: 70 } })
+  const take = vi.fn()
+  cutNetwork()
+  await disableNetwork(db)
+  await readSettings(`${LAB_SETTINGS}/slow`, take)
+  expect([areSettingsMissed(), take.mock.calls]).toEqual([true, []])
+  await enableNetwork(db)
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+  const judged = new Promise<void>((done) => onChanged('standards', () => done()))
+  dispatchEvent(new Event('online'))
+  await judged
+  expect([areSettingsMissed(), take.mock.calls]).toEqual([false, [[{ priMin: 70 }]]])
 })

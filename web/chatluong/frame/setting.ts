@@ -3,9 +3,10 @@
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { isStamp } from '#utils/together/both-told'
-import { db, doc, type DocumentReference, getDoc, runTransaction } from '#utils/db'
+import { db, doc, type DocumentReference, type FirestoreError, getDoc, runTransaction } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { networkIsAway, noAnswerError } from '#utils/network'
+import { networkIsAway, noAnswerError, readLater } from '#utils/network'
+import { changed } from '#utils/news'
 import { merge } from '#utils/together/merge'
 import { readDocuments } from '#utils/lists/whole-collection'
 
@@ -60,15 +61,29 @@ export async function readTogether(path: string): Promise<Stored | undefined> {
 const known = new Map<string, Stored>()
 export const isUnread = (path: string) => !known.has(path)
 
-/** Reads a settings document into what it holds. */
-export async function readSettings(path: string, take: (stored: Stored) => void) {
+type Take = (stored: Stored) => void
+/** By path, what the server has not answered yet: lots are judged by what the device has kept, or by the usual values. */
+const missed = new Map<string, Take>()
+export const areSettingsMissed = () => missed.size > 0
+async function readMissed() {
+  const before = missed.size
+  await Promise.all([...missed].map(([path, take]) => readSettings(path, take)))
+  if (missed.size < before) changed('standards')
+}
+
+/** Reads a settings document into what it holds: later, where the server does not answer now. */
+export async function readSettings(path: string, take: Take) {
   try {
     const stored = await readTogether(path)
     known.set(path, stored ?? {})
+    missed.delete(path)
     if (stored) take(stored)
     redraw()
   } catch (error) {
     console.warn(`[${path}]`, (error as Error).message)
+    if ((error as FirestoreError).code === 'permission-denied') return
+    missed.set(path, take)
+    readLater(readMissed)
   }
 }
 

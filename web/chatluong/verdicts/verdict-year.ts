@@ -7,6 +7,7 @@ import { type LotKey, lotKey, productionYear } from '#chatluong/terms/core/lot-i
 import { type LastWrite, pendingLots, waitForWrite } from '#chatluong/verdicts/core/pending-lots'
 import { INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/indicators'
 import { loadPublishedLots } from '#chatluong/reports/report-locks'
+import { areSettingsMissed } from '#chatluong/frame/setting'
 import { settingsLoaded } from '#chatluong/settings-loaded'
 import { labLots, sampleList, samples } from '#chatluong/samples/samples'
 import { ruleList } from '#chatluong/sampling/sampling-quantities'
@@ -119,7 +120,7 @@ async function reckonNow() {
   publish({ _svrLotResults: verdicts })
   changed('verdicts')
   // A device's old copy tells nobody anything.
-  if (![sampleList, sheetLists.SVR, ruleList].every(({ fresh }) => fresh)) return
+  if (areSettingsMissed() || ![sampleList, sheetLists.SVR, ruleList].every(({ fresh }) => fresh)) return
   const year = today().slice(0, 4)
   const living = samples.filter((one) => !one.deletedAt && !one.archived && productionYear(one) === year)
   publishPendingLots(living, verdicts, tested)

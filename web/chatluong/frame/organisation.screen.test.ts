@@ -1,0 +1,17 @@
+import { disableNetwork, enableNetwork } from 'firebase/firestore'
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { db } from '#utils/db'
+import { areFactoriesUnread, factoryChoices, loadFactories } from './organisation'
+
+test('factories that a slow network did not bring can be chosen once it answers', async () => {
+  await withBackend({ 'categoryDepartments/a': { code: 'NM1', name: 'Nhà máy Veloa' } })
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')))
+  await disableNetwork(db)
+  await loadFactories()
+  expect([areFactoriesUnread(), factoryChoices()]).toEqual([true, []])
+  vi.unstubAllGlobals()
+  await enableNetwork(db)
+  dispatchEvent(new Event('online'))
+  await expect.poll(factoryChoices, { timeout: 5000 }).toEqual([{ value: 'NM1', label: 'Nhà máy Veloa' }])
+})
