@@ -16,6 +16,18 @@ test('a stranger sees the gardens; who signs in there sees their alerts too', as
   await expect.poll(() => page.locator('#alertsBtn').getAttribute('title')).toMatch(/^\d+ lô có cảnh báo$/)
 })
 
+test('on a slow network the alerts come late, but they come', async () => {
+  const page = await suite.open('/404.html')
+  const until = Date.now() + 10_000
+  await page.route(/version\.json|documents:|Listen/, async (route) => {
+    if (Date.now() < until) await new Promise((done) => setTimeout(done, 5000))
+    await route.continue()
+  })
+  await page.goto('/app-danduong')
+  await page.locator('#alertsBtn').waitFor({ timeout: 50_000 })
+  await page.getByText('Lê Minh Quản').waitFor()
+})
+
 /** Fixes of a drive to lot 3.6 of Tirnu, [lng, lat]: it misses the road to the south, and finds the way back. */
 const DRIVE = [
   [106.78, 11.2035],

@@ -14,6 +14,7 @@ import { auth } from '#utils/server/backend'
 import { safeUrl } from '#utils/html'
 import { accountEmail, deviceUser, keepDeviceUser, noteSignIn, takeAccountOver } from '#utils/account/identity'
 import { modules, publish } from '#utils/modules'
+import { readLater } from '#utils/network'
 import { changed } from '#utils/news'
 import { reasonOf } from '#utils/reason'
 
@@ -42,6 +43,7 @@ async function followAccount(uid: string, user: SignedInUser) {
     })
   } catch (error) {
     console.warn('[Tài khoản]', error)
+    readLater(() => page.currentUser === user && followAccount(uid, user))
   }
 }
 

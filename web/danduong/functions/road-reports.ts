@@ -16,7 +16,7 @@ import { formatDistance } from '#danduong/turns/words'
 import { nameOfPerson } from '#records/personnel'
 import { ROAD_REPORTS, type RoadReport, type RoadTrouble, roadTroubles } from '#records/road-reports'
 import { thisMoment } from '#utils/dates'
-import { whenSent } from '#utils/network'
+import { readLater, whenSent } from '#utils/network'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { rightNow } from '#utils/server/server-clock'
@@ -53,6 +53,7 @@ async function loadRoadReports() {
     reports = answered(found).docs.map((one) => ({ ...(one.data() as RoadReport), id: one.id }))
   } catch (error) {
     console.warn('[Báo cáo đường]', error)
+    readLater(loadRoadReports)
   }
   draw()
   redraw()

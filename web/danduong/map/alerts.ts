@@ -51,9 +51,10 @@ export function alertsByLot(alerts: (Partial<GardenAlert> & { id: string })[]): 
   return lots
 }
 
-/** Refreshes them; on a failure those known before stay. */
+/** Refreshes them; on a failure those known before stay, and it answers false. */
 export async function loadAlerts() {
-  if (!page.currentUser || !navigator.onLine) return
+  if (!page.currentUser) return true
+  if (!navigator.onLine) return false
   let timer: ReturnType<typeof setTimeout> | undefined
   try {
     const late = new Promise<never>((_, fail) => {
@@ -66,8 +67,10 @@ export async function loadAlerts() {
     }
     page.lotAlerts = alertsByLot(await Promise.race([read(), late]))
     updateAlertButton(Object.keys(page.lotAlerts).length)
+    return true
   } catch (error) {
     console.warn('[Cảnh báo]', error)
+    return false
   } finally {
     clearTimeout(timer)
   }

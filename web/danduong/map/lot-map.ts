@@ -17,6 +17,7 @@ import {
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { keepMapCopy, parsedMap } from '#utils/map/map-copy'
 import { publish } from '#utils/modules'
+import { readLater } from '#utils/network'
 import { changed } from '#utils/news'
 import { breathe } from '#utils/page/slices'
 import { loadAlerts } from './alerts'
@@ -99,7 +100,10 @@ async function _alertsInBackground() {
   setTimeout(() => {
     loadRoadGraph().catch((error: unknown) => console.warn('[Đường offline] dựng sẵn lỗi:', error))
   }, 3000)
-  await loadAlerts()
+  await showAlerts()
+}
+async function showAlerts() {
+  if (!(await loadAlerts())) readLater(showAlerts)
   try {
     if (page.map?.getSource('lots') && page.geoJsonData) updateAlertLotsLayer(page.geoJsonData.features)
   } catch (error) {

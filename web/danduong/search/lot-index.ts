@@ -18,6 +18,7 @@ import type { Lot as LotRecord } from '#records/lots'
 import type { GardenFeature, GardenMap } from '#records/garden-map'
 import { lotKeyOf } from '#sanluong/core/lot-key'
 import { publish } from '#utils/modules'
+import { readLater } from '#utils/network'
 import { onChanged } from '#utils/news'
 import { findLots, type LotEntry, lotEntry } from './lot-search'
 import { isInCountry } from './places'
@@ -120,6 +121,7 @@ async function _loadLotCatalog() {
     if (recoded.size) renderGeoJson(page.farmFilter) // with the alerts that these lots have today
   } catch (error) {
     console.warn('[Danh mục lô] không nạp được:', error)
+    readLater(_loadLotCatalog)
   }
 }
 

@@ -6,6 +6,7 @@ import type { Lot } from '#danduong/routing/route'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { listMay, type Site } from '#utils/map/known-sites'
 import { publish } from '#utils/modules'
+import { readLater } from '#utils/network'
 import { DOI_TEN } from '#danduong/map/lots'
 import { voiceToLotQuery } from '#danduong/voice/spoken'
 import { onChanged } from '#utils/news'
@@ -74,6 +75,7 @@ async function napDiemGiao() {
     keepOnDevice(_DG_KEY, found)
   } catch (error) {
     console.warn('[Điểm tiếp nhận]', error)
+    readLater(napDiemGiao)
   }
 }
 function _ganDiemGiao(list: PlaceEntry[]) {
@@ -91,9 +93,10 @@ async function napTruSo() {
   try {
     const { db } = await import('#danduong/documents')
     const { readSites: list } = await import('#utils/map/sites')
-    take(await list(db))
+    take(await list(db, () => readLater(napTruSo)))
   } catch (error) {
     console.warn('[Trụ sở]', error)
+    readLater(napTruSo)
   }
 }
 

@@ -84,8 +84,8 @@ const order = Object.keys(sources) as Site['col'][]
 /** All sites, also those without coordinates; fails when one of the catalogs cannot be read. */
 export const allPlaces = async (db: Firestore) => (await Promise.all(order.map((col) => sources[col](db)))).flat()
 
-/** The sites that have coordinates. What cannot be read now stays as this device last knew it. */
-export async function readSites(db: Firestore): Promise<Site[]> {
+/** The sites that have coordinates. What cannot be read now stays as this device last knew it, and `missed` hears it. */
+export async function readSites(db: Firestore, missed?: () => void): Promise<Site[]> {
   const before = listMay()
   const read = await Promise.all(
     order.map((col) =>
@@ -93,6 +93,7 @@ export async function readSites(db: Firestore): Promise<Site[]> {
         .catch(() => sources[col](db)) // a weak network often answers the second time
         .catch((error: unknown) => {
           console.warn('[TruSo] đọc lỗi, dùng bản trong máy:', error)
+          missed?.()
           return before.filter((site) => site.col === col)
         }),
     ),
