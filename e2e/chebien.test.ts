@@ -181,7 +181,8 @@ test('latex of two trucks is treated, coagulated, rolled in three shifts and ove
 
   // From the end to the beginning all of it goes
   await page.locator('[data-tab=donggoi]').click()
-  await page.locator('#flSearch').pressSequentially(String(lot()!.data.code))
+  // In January half of last year's lots have the digit of the new one.
+  await page.locator('#flSearch').pressSequentially(`${lot()!.data.code} ${showDay(coagulated)}`)
   await menu(
     page
       .locator('[data-tab-panel=donggoi], main')
