@@ -3,14 +3,15 @@ import { html, nothing } from 'lit-html'
 import { failure, redraw } from '#components/screens'
 import { inPlace } from '#chatluong/catalogs/catalog-table'
 import { loadTestMethods, methodsView } from '#chatluong/catalogs/test-methods'
+import { areSettingsMissed } from '#chatluong/frame/setting'
 import { me } from '#utils/me'
 import { loadDecisionRules, loadUncertaintySettings } from './decision-rules'
 import { decisionsView, openDecisions, uncertaintyView } from './verdict-decisions'
 import { editableTable, openTables, standardInfo, standards } from './verdict-tables'
-import { areTablesUnread, loadActiveStandard, loadStandardSpecs } from './standards'
+import { loadActiveStandard, loadStandardSpecs } from './standards'
 
-/** The tables begin as what has been read: one made before that would be saved over it. */
-let isOpened = false
+/** Tables and rules are edited as they stood when the tab was opened: what was missing then would be saved over. */
+let isRead: boolean | undefined
 
 export async function open() {
   await Promise.all([
@@ -22,14 +23,14 @@ export async function open() {
   ])
   openTables()
   openDecisions()
-  isOpened = true
+  isRead = !areSettingsMissed()
   redraw()
 }
 
 export const view = () =>
   inPlace(
-    html`${isOpened && areTablesUnread() ? failure('Không đọc được tiêu chuẩn đang áp dụng.', 'Đang hiện bản trên máy hoặc giá trị thông dụng.', open) : nothing}
+    html`${isRead === false ? failure('Không đọc được tiêu chuẩn đang áp dụng.', 'Đang hiện bản trên máy hoặc giá trị thông dụng.', open) : nothing}
       <section class="card card-body mb-2">${standardInfo()}</section>
       ${methodsView()}
-      ${me.sees('laboratory') && isOpened && !areTablesUnread() ? html`${standards.map(editableTable)} ${decisionsView()} ${uncertaintyView()}` : nothing}`,
+      ${me.sees('laboratory') && isRead ? html`${standards.map(editableTable)} ${decisionsView()} ${uncertaintyView()}` : nothing}`,
   )

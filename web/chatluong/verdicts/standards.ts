@@ -20,7 +20,7 @@ import {
   standardLabels,
   standardOf,
 } from './core/standards-rules'
-import { isUnread, labSetting, readSettings, writeSettings } from '#chatluong/frame/setting'
+import { labSetting, readSettings, writeSettings } from '#chatluong/frame/setting'
 import { thisMoment } from '#utils/dates'
 
 const active = labSetting<string>('qualityActiveStandard', () => 'TCCS112')
@@ -87,7 +87,6 @@ function loadLatexSpecs() {
   )
 }
 
-export const areTablesUnread = () => (Object.keys(tables) as Standard[]).some((standard) => isUnread(pathOf(standard)))
 const pathOf = (standard: Standard) => `${LAB_SETTINGS}/standardSpecs_${standard}`
 
 export async function loadStandardSpecs() {
