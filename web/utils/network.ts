@@ -57,11 +57,13 @@ function readMissed() {
 whenNetworkReturns(readMissed)
 /**
  * What a page reads once and could not: `read` runs again when the network returns, and now and then on one that is only slow. If
- * it fails then, too, it says so anew.
+ * it fails then, too, it says so anew. False where the person may not read it: no later answer is another one.
  */
-export function readLater(read: () => unknown) {
+export function readLater(read: () => unknown, failure?: unknown): boolean {
+  if ((failure as { code?: string } | undefined)?.code === 'permission-denied') return false
   if (hasNetwork && !missed.size) setTimeout(() => networkIsAway() || readMissed(), READ_AGAIN_MS)
   missed.add(read)
+  return true
 }
 
 /** The device answered in the server's place, or could not: what is shown may be old, or missing. */

@@ -26,37 +26,37 @@ export const isFactory = ({ code = '', name = '' }: Department) =>
 /** Both lists stand on the same catalog: it is read once for the two. */
 const departments = () => CatalogCache.list<Omit<Department, 'id'>>(db, 'categoryDepartments')
 
-const failed = new Set<string>()
+const failed = new Set<readonly unknown[]>()
 /** Is the list empty only because nobody answered? */
-export const areFactoriesUnread = () => !factories.length && failed.has('factories')
-export const arePeopleUnread = () => !personnelList.length && failed.has('personnel')
+export const areFactoriesUnread = () => !factories.length && failed.has(factories)
+export const arePeopleUnread = () => !personnelList.length && failed.has(personnelList)
 
-/** Shows the device's copy, then what `read` brings; when that fails, the copy stays. */
-async function load<Row>(list: Row[], key: string, what: string, read: () => Promise<readonly Row[]>) {
+/** Shows the device's copy, then what `read` brings; when that fails, the copy stays until `again` brings it. */
+async function load<Row>(list: Row[], key: string, again: () => unknown, read: () => Promise<readonly Row[]>) {
   if (!list.length) refill(list, keptRows<Row>(key))
   redraw()
   try {
     refill(list, await read())
-    failed.delete(what)
+    failed.delete(list)
     keepListOnDevice(key, list)
   } catch (error) {
-    failed.add(what)
-    readLater(() => load(list, key, what, read))
-    console.warn(`Load ${what} error:`, (error as Error).message)
+    failed.add(list)
+    readLater(again, error)
+    console.warn(`Load ${key} error:`, (error as Error).message)
   }
   redraw()
 }
 
-export const loadPersonnel = () =>
-  load(personnelList, 'categoryPersonnel_qlcl', 'personnel', async (): Promise<Person[]> => {
+export const loadPersonnel = (): Promise<void> =>
+  load(personnelList, 'categoryPersonnel_qlcl', loadPersonnel, async (): Promise<Person[]> => {
     const laboratory = (await departments()).find(isLaboratory)
     if (!laboratory) return CatalogCache.list<Personnel>(db, PERSONNEL)
     const found = await readMany<Personnel>(collection(db, PERSONNEL), [['department', '==', laboratory.id]])
     return found.map(({ id, data }) => ({ ...data, id }))
   })
 
-export const loadFactories = () =>
-  load(factories, 'qualityFactories', 'factories', async () =>
+export const loadFactories = (): Promise<void> =>
+  load(factories, 'qualityFactories', loadFactories, async () =>
     (await departments()).filter(isFactory).map((one) => ({ ...one, code: one.code || one.id })),
   )
 

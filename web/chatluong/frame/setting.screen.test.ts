@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { cutNetwork, withBackend } from '#backend/testing'
 import { LAB_SETTINGS } from '#records/laboratory-plan'
-import { disableNetwork, enableNetwork } from 'firebase/firestore'
+import { disableNetwork, doc, enableNetwork, onSnapshot } from 'firebase/firestore'
 import { db } from '#utils/db'
 import { onChanged } from '#utils/news'
 import { areSettingsMissed, readSettings, writeSettings } from './setting'
@@ -18,10 +18,13 @@ test('settings that the page has not read are not replaced by the usual values',
 })
 
 test('limits that a slow network did not bring are read when it returns, and lots judged anew; until then they count as missed', async () => {
-  await withBackend({ [`${LAB_SETTINGS}/slow`]: { priMin: 70 } })
+  const { documents } = await withBackend({ [`${LAB_SETTINGS}/slow`]: { priMin: 60 } })
   const take = vi.fn()
+  // The SDK still has what it read before they were changed.
+  await new Promise((done) => onSnapshot(doc(db, LAB_SETTINGS, 'slow'), done))
   cutNetwork()
   await disableNetwork(db)
+  documents.update(`${LAB_SETTINGS}/slow`, { priMin: 70 })
   await readSettings(`${LAB_SETTINGS}/slow`, take)
   expect([areSettingsMissed(), take.mock.calls]).toEqual([true, []])
   await enableNetwork(db)
@@ -31,4 +34,10 @@ test('limits that a slow network did not bring are read when it returns, and lot
   dispatchEvent(new Event('online'))
   await judged
   expect([areSettingsMissed(), take.mock.calls]).toEqual([false, [[{ priMin: 70 }]]])
+})
+
+test('what the person may not read is not asked for again, and keeps nobody from publishing', async () => {
+  await withBackend()
+  await readSettings('nobodys/settings', () => {})
+  expect(areSettingsMissed()).toBe(false)
 })

@@ -3,7 +3,7 @@
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { isStamp } from '#utils/together/both-told'
-import { db, doc, type DocumentReference, type FirestoreError, getDoc, runTransaction } from '#utils/db'
+import { db, doc, type DocumentReference, getDocFromServer, runTransaction } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { networkIsAway, noAnswerError, readLater } from '#utils/network'
 import { changed } from '#utils/news'
@@ -44,7 +44,7 @@ function ask() {
 
 /**
  * A document that is stored at once or not at all, as settings are: none waits on this device. All that are asked for in one
- * moment come in one answer. Without it, as the SDK has them.
+ * moment come in one answer; where that fails, the SDK asks the server for each.
  */
 export async function readTogether(path: string): Promise<Stored | undefined> {
   const ref = doc(db, path)
@@ -53,7 +53,7 @@ export async function readTogether(path: string): Promise<Stored | undefined> {
   try {
     return (await answer)[at]
   } catch {
-    return (await getDoc(ref)).data()
+    return (await getDocFromServer(ref)).data()
   }
 }
 
@@ -65,25 +65,19 @@ type Take = (stored: Stored) => void
 /** By path, what the server has not answered yet: lots are judged by what the device has kept, or by the usual values. */
 const missed = new Map<string, Take>()
 export const areSettingsMissed = () => missed.size > 0
-async function readMissed() {
-  const before = missed.size
-  await Promise.all([...missed].map(([path, take]) => readSettings(path, take)))
-  if (missed.size < before) changed('standards')
-}
+const readMissed = () => missed.forEach((take, path) => void readSettings(path, take))
 
 /** Reads a settings document into what it holds: later, where the server does not answer now. */
 export async function readSettings(path: string, take: Take) {
   try {
     const stored = await readTogether(path)
     known.set(path, stored ?? {})
-    missed.delete(path)
     if (stored) take(stored)
+    if (missed.delete(path)) changed('standards')
     redraw()
   } catch (error) {
     console.warn(`[${path}]`, (error as Error).message)
-    if ((error as FirestoreError).code === 'permission-denied') return
-    missed.set(path, take)
-    readLater(readMissed)
+    if (readLater(readMissed, error)) missed.set(path, take)
   }
 }
 

@@ -43,7 +43,7 @@ async function followAccount(uid: string, user: SignedInUser) {
     })
   } catch (error) {
     console.warn('[Tài khoản]', error)
-    readLater(() => page.currentUser === user && followAccount(uid, user))
+    readLater(() => page.currentUser === user && followAccount(uid, user), error)
   }
 }
 
@@ -145,7 +145,7 @@ async function handleLogin() {
   hideLoginModal()
   showToast('✅ Đăng nhập thành công')
   changed('lotsKnown')
-  void loadAlerts().then(() => renderGeoJson(page.farmFilter))
+  void loadAlerts()
   return true
 }
 

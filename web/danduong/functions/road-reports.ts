@@ -53,7 +53,7 @@ async function loadRoadReports() {
     reports = answered(found).docs.map((one) => ({ ...(one.data() as RoadReport), id: one.id }))
   } catch (error) {
     console.warn('[Báo cáo đường]', error)
-    readLater(loadRoadReports)
+    readLater(loadRoadReports, error)
   }
   draw()
   redraw()

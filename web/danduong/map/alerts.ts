@@ -6,6 +6,8 @@ import type { GardenFeature } from '#records/garden-map'
 import type { Lot } from '#records/lots'
 import { lotKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { publish } from '#utils/modules'
+import { readLater } from '#utils/network'
+import { changed } from '#utils/news'
 import { getLotId, getLotName } from './lots'
 
 const TIMEOUT_MS = 8000
@@ -51,10 +53,10 @@ export function alertsByLot(alerts: (Partial<GardenAlert> & { id: string })[]): 
   return lots
 }
 
-/** Refreshes them; on a failure those known before stay, and it answers false. */
-export async function loadAlerts() {
-  if (!page.currentUser) return true
-  if (!navigator.onLine) return false
+/** Refreshes them; those known before stay until the server answers. */
+export async function loadAlerts(): Promise<void> {
+  if (!page.currentUser) return
+  if (!navigator.onLine) return void readLater(loadAlerts)
   let timer: ReturnType<typeof setTimeout> | undefined
   try {
     const late = new Promise<never>((_, fail) => {
@@ -67,10 +69,10 @@ export async function loadAlerts() {
     }
     page.lotAlerts = alertsByLot(await Promise.race([read(), late]))
     updateAlertButton(Object.keys(page.lotAlerts).length)
-    return true
+    changed('lotAlerts')
   } catch (error) {
     console.warn('[Cảnh báo]', error)
-    return false
+    readLater(loadAlerts, error)
   } finally {
     clearTimeout(timer)
   }
@@ -88,3 +90,9 @@ export function hideAlertButton() {
 export const alertCount = () => shown
 
 publish({ loadAlerts, updateAlertButton })
+declare module '#utils/news' {
+  interface News {
+    /** The map knows which lots have open alerts, or that it is others. */
+    lotAlerts: void
+  }
+}

@@ -6,6 +6,7 @@ import { page } from '#danduong/page'
 import { showToast } from '#danduong/toast'
 import type { GardenFeature } from '#records/garden-map'
 import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { breathe } from '#utils/page/slices'
 import { alertTypesOf } from './alerts'
 import {
@@ -142,6 +143,11 @@ export function updateAlertLotsLayer(features: GardenFeature[]) {
     paint: { 'line-color': '#991b1b', 'line-width': 3 },
   })
 }
+/** Alone, unless other lots are left out: to draw all of them again takes a phone long. */
+onChanged('lotAlerts', () => {
+  if (page.showAlertsOnly) renderGeoJson(page.farmFilter)
+  else if (page.map?.getSource('lots')) updateAlertLotsLayer(page.geoJsonData?.features ?? [])
+})
 
 // ---- the legend
 

@@ -17,11 +17,10 @@ import {
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { keepMapCopy, parsedMap } from '#utils/map/map-copy'
 import { publish } from '#utils/modules'
-import { readLater } from '#utils/network'
 import { changed } from '#utils/news'
 import { breathe } from '#utils/page/slices'
 import { loadAlerts } from './alerts'
-import { populateFarmFilter, renderGeoJson, updateAlertLotsLayer } from './lot-layer'
+import { populateFarmFilter, renderGeoJson } from './lot-layer'
 
 const MAP_STAMP_KEY = MAP_COPY.stamp
 const SHIPPED = 'geojson/dorvan_lots.geojson'
@@ -100,15 +99,7 @@ async function _alertsInBackground() {
   setTimeout(() => {
     loadRoadGraph().catch((error: unknown) => console.warn('[Đường offline] dựng sẵn lỗi:', error))
   }, 3000)
-  await showAlerts()
-}
-async function showAlerts() {
-  if (!(await loadAlerts())) readLater(showAlerts)
-  try {
-    if (page.map?.getSource('lots') && page.geoJsonData) updateAlertLotsLayer(page.geoJsonData.features)
-  } catch (error) {
-    console.warn('[Cảnh báo]', error)
-  }
+  await loadAlerts()
 }
 
 // ---- newer versions

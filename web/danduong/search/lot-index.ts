@@ -121,7 +121,7 @@ async function _loadLotCatalog() {
     if (recoded.size) renderGeoJson(page.farmFilter) // with the alerts that these lots have today
   } catch (error) {
     console.warn('[Danh mục lô] không nạp được:', error)
-    readLater(_loadLotCatalog)
+    readLater(_loadLotCatalog, error)
   }
 }
 

@@ -75,7 +75,7 @@ async function napDiemGiao() {
     keepOnDevice(_DG_KEY, found)
   } catch (error) {
     console.warn('[Điểm tiếp nhận]', error)
-    readLater(napDiemGiao)
+    readLater(napDiemGiao, error)
   }
 }
 function _ganDiemGiao(list: PlaceEntry[]) {
@@ -93,10 +93,10 @@ async function napTruSo() {
   try {
     const { db } = await import('#danduong/documents')
     const { readSites: list } = await import('#utils/map/sites')
-    take(await list(db, () => readLater(napTruSo)))
+    take(await list(db, (error) => readLater(napTruSo, error)))
   } catch (error) {
     console.warn('[Trụ sở]', error)
-    readLater(napTruSo)
+    readLater(napTruSo, error)
   }
 }
 

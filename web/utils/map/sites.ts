@@ -85,7 +85,7 @@ const order = Object.keys(sources) as Site['col'][]
 export const allPlaces = async (db: Firestore) => (await Promise.all(order.map((col) => sources[col](db)))).flat()
 
 /** The sites that have coordinates. What cannot be read now stays as this device last knew it, and `missed` hears it. */
-export async function readSites(db: Firestore, missed?: () => void): Promise<Site[]> {
+export async function readSites(db: Firestore, missed?: (error: unknown) => void): Promise<Site[]> {
   const before = listMay()
   const read = await Promise.all(
     order.map((col) =>
@@ -93,7 +93,7 @@ export async function readSites(db: Firestore, missed?: () => void): Promise<Sit
         .catch(() => sources[col](db)) // a weak network often answers the second time
         .catch((error: unknown) => {
           console.warn('[TruSo] đọc lỗi, dùng bản trong máy:', error)
-          missed?.()
+          missed?.(error)
           return before.filter((site) => site.col === col)
         }),
     ),
