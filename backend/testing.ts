@@ -8,7 +8,7 @@ import { type Personnel, PERSONNEL } from '#records/personnel'
 import { auth, connect } from '#utils/server/backend'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { keptCollection } from '#utils/lists/kept-collection'
-import { db, setLogLevel, waitForPendingWrites } from '#utils/db'
+import { db, enableNetwork, setLogLevel, waitForPendingWrites } from '#utils/db'
 import { Permissions } from '#utils/account/permissions'
 import { sentToSign } from './outside/signing-contract'
 import { rightsIn } from './rules/kept-rights'
@@ -114,6 +114,14 @@ export function cutNetwork() {
       }
     },
   )
+}
+
+/** Ends what `cutNetwork` and `disableNetwork` have begun, and the page hears it. */
+export async function networkReturns() {
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+  await enableNetwork(db)
+  dispatchEvent(new Event('online'))
 }
 
 async function start() {

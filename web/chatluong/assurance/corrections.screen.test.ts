@@ -1,9 +1,9 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { cutNetwork, withBackend } from '#backend/testing'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { cutNetwork, networkReturns, withBackend } from '#backend/testing'
 import { AUDIT_ROUNDS, EVALUATIONS } from '#records/laboratory-assurance'
 import { ISO_NCRS, OLDER_CORRECTIONS } from '#records/shared-register'
 import { lackingOf, nextSheetNumber } from '#chatluong/assurance/core/corrections-rules'
-import { db, disableNetwork, enableNetwork } from '#utils/db'
+import { db, disableNetwork } from '#utils/db'
 import { modules } from '#utils/modules'
 import { audits, corrections, evaluations } from './assurance-books'
 import { openCAR } from './correction-form'
@@ -122,9 +122,7 @@ test('who wrote a sheet without a network hears which number it has, where a col
   const sheet = { carCode: nextCorrectionNumber('yhk', 2026), issueDescription: 'Mẫu lẫn' }
   const { entry, sent } = await corrections.save(sheet).finally(() => {
     documents.set(`${ISO_NCRS}/theirs`, theirs)
-    vi.restoreAllMocks()
-    vi.unstubAllGlobals()
-    return enableNetwork(db)
+    return networkReturns()
   })
   expect(sent).toBe(false)
   await expect.poll(() => document.body.textContent).toContain('nay phiếu của bạn mang số HĐKP-2026-002')

@@ -1,7 +1,6 @@
-import { disableNetwork, enableNetwork } from 'firebase/firestore'
 import { expect, test, vi } from 'vitest'
-import { withBackend } from '#backend/testing'
-import { db } from '#utils/db'
+import { networkReturns, withBackend } from '#backend/testing'
+import { db, disableNetwork } from '#utils/db'
 import { areFactoriesUnread, factoryChoices, loadFactories } from './organisation'
 
 test('factories that a slow network did not bring can be chosen once it answers', async () => {
@@ -10,8 +9,6 @@ test('factories that a slow network did not bring can be chosen once it answers'
   await disableNetwork(db)
   await loadFactories()
   expect([areFactoriesUnread(), factoryChoices()]).toEqual([true, []])
-  vi.unstubAllGlobals()
-  await enableNetwork(db)
-  dispatchEvent(new Event('online'))
+  await networkReturns()
   await expect.poll(factoryChoices, { timeout: 5000 }).toEqual([{ value: 'NM1', label: 'Nhà máy Veloa' }])
 })

@@ -1,8 +1,7 @@
 import { expect, test, vi } from 'vitest'
-import { cutNetwork, withBackend } from '#backend/testing'
+import { cutNetwork, networkReturns, withBackend } from '#backend/testing'
 import { LAB_SETTINGS } from '#records/laboratory-plan'
-import { disableNetwork, doc, enableNetwork, onSnapshot } from 'firebase/firestore'
-import { db } from '#utils/db'
+import { db, disableNetwork, doc, onSnapshot } from '#utils/db'
 import { onChanged } from '#utils/news'
 import { areSettingsMissed, readSettings, writeSettings } from './setting'
 
@@ -27,11 +26,8 @@ test('limits that a slow network did not bring are read when it returns, and lot
   documents.update(`${LAB_SETTINGS}/slow`, { priMin: 70 })
   await readSettings(`${LAB_SETTINGS}/slow`, take)
   expect([areSettingsMissed(), take.mock.calls]).toEqual([true, []])
-  await enableNetwork(db)
-  vi.restoreAllMocks()
-  vi.unstubAllGlobals()
   const judged = new Promise<void>((done) => onChanged('standards', () => done()))
-  dispatchEvent(new Event('online'))
+  await networkReturns()
   await judged
   expect([areSettingsMissed(), take.mock.calls]).toEqual([false, [[{ priMin: 70 }]]])
 })

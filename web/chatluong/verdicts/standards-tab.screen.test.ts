@@ -1,9 +1,8 @@
 import { render } from 'lit-html'
-import { expect, test, vi } from 'vitest'
-import { cutNetwork, withBackend } from '#backend/testing'
+import { expect, test } from 'vitest'
+import { cutNetwork, networkReturns, withBackend } from '#backend/testing'
 import { LAB_SETTINGS } from '#records/laboratory-plan'
-import { disableNetwork, enableNetwork } from 'firebase/firestore'
-import { db } from '#utils/db'
+import { db, disableNetwork } from '#utils/db'
 import { onChanged } from '#utils/news'
 import { open, view } from './standards-tab'
 
@@ -17,13 +16,9 @@ test('rules that came late are edited as the company has them, not as the usual 
   await disableNetwork(db)
   await open()
   expect(rows()).toBe(0)
-  await enableNetwork(db)
-  vi.restoreAllMocks()
-  vi.unstubAllGlobals()
-  const came = new Promise<void>((done) => onChanged('standards', () => done()))
-  dispatchEvent(new Event('online'))
-  await came
-  expect(rows()).toBe(0)
-  document.querySelector<HTMLElement>('[data-again]')!.click()
-  await expect.poll(rows).toBe(1)
+  const meanwhile = new Set<number>()
+  onChanged('standards', () => meanwhile.add(rows()))
+  await networkReturns()
+  await expect.poll(rows, { timeout: 10_000 }).toBe(1)
+  expect(meanwhile).toEqual(new Set([0]))
 })

@@ -92,7 +92,7 @@ export const alertCount = () => shown
 publish({ loadAlerts, updateAlertButton })
 declare module '#utils/news' {
   interface News {
-    /** The map knows which lots have open alerts, or that it is others. */
+    /** The server has said which lots have open alerts. */
     lotAlerts: void
   }
 }

@@ -143,7 +143,7 @@ export function updateAlertLotsLayer(features: GardenFeature[]) {
     paint: { 'line-color': '#991b1b', 'line-width': 3 },
   })
 }
-/** Alone, unless other lots are left out: to draw all of them again takes a phone long. */
+/** A phone takes long to draw all lots again: that is needed only where those without alerts are left out. */
 onChanged('lotAlerts', () => {
   if (page.showAlertsOnly) renderGeoJson(page.farmFilter)
   else if (page.map?.getSource('lots')) updateAlertLotsLayer(page.geoJsonData?.features ?? [])

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { cutNetwork, withBackend } from '#backend/testing'
+import { cutNetwork, networkReturns, withBackend } from '#backend/testing'
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import { ENV_AREAS, ENV_SHEETS, type EnvSheet } from '#records/laboratory-registers'
 import { loadEquipment } from '#chatluong/equipment/equipment'
@@ -7,7 +7,7 @@ import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { QlclMoiTruong } from './environment'
 import { headOf } from './environment-head'
 import { addDays, today } from '#utils/dates'
-import { db, disableNetwork, enableNetwork } from '#utils/db'
+import { db, disableNetwork } from '#utils/db'
 
 const press = async (text: string) => {
   const button = () =>
@@ -127,9 +127,7 @@ test('a reading taken without a network is sent later, and shown beside the one 
     await expect.poll(() => QlclMoiTruong.dsPhieu()[0]!.dongDo).toMatchObject([{ nhietDo: 27.4, nguoiGhi: 'Lan' }])
     backend.documents.update(`${ENV_SHEETS}/s`, { dongDo: [theirs] })
   } finally {
-    vi.restoreAllMocks()
-    vi.unstubAllGlobals()
-    await enableNetwork(db)
+    await networkReturns()
   }
   await expect.poll(stored, { timeout: 20_000 }).toMatchObject([theirs, { nhietDo: 27.4 }])
 
