@@ -145,7 +145,7 @@ export function updateAlertLotsLayer(features: GardenFeature[]) {
 }
 /** A phone takes long to draw all lots again: that is needed only where those without alerts are left out. */
 onChanged('lotAlerts', () => {
-  if (page.showAlertsOnly) renderGeoJson(page.farmFilter)
+  if (page.showAlertsOnly) drawChosenLots()
   else if (page.map?.getSource('lots')) updateAlertLotsLayer(page.geoJsonData?.features ?? [])
 })
 
@@ -213,10 +213,15 @@ function leadTo(lots: readonly GardenFeature[]) {
   map.fitBounds([west, south, east, north], { padding: 60, maxZoom: 15 })
 }
 
-export function toggleAlertsOnly() {
-  page.showAlertsOnly = !page.showAlertsOnly
+/** Those with alerts may lie out of sight. */
+function drawChosenLots() {
   renderGeoJson(page.farmFilter)
   if (page.showAlertsOnly) leadTo(drawn)
+}
+
+export function toggleAlertsOnly() {
+  page.showAlertsOnly = !page.showAlertsOnly
+  drawChosenLots()
   redraw()
   showToast(page.showAlertsOnly ? '🔔 Hiển thị lô có cảnh báo' : '📍 Hiển thị tất cả lô')
 }
