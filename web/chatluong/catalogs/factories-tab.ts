@@ -1,13 +1,15 @@
 // The factories, as the organisation catalogs have them.
 import { html } from 'lit-html'
 import { table } from '#components/tables/plain-table'
-import { failure } from '#components/screens'
+import { failure, skeleton } from '#components/screens'
 import { factories } from '#chatluong/frame/page'
-import { areFactoriesUnread, loadFactories } from '#chatluong/frame/organisation'
+import { loadFactories, stateOf } from '#chatluong/frame/organisation'
 
-const none = 'Chưa có nhà máy nào. Thêm nhà máy trong App Nhân Sự (categoryDepartments) với mã bắt đầu NM.'
-const unread = () =>
-  failure('Không tải được danh mục nhà máy.', 'Kiểm tra mạng rồi thử lại.', () => void loadFactories())
+const none = {
+  awaited: () => skeleton(),
+  failed: () => failure('Không tải được danh mục nhà máy.', 'Kiểm tra mạng rồi thử lại.', () => void loadFactories()),
+  read: () => 'Chưa có nhà máy nào. Thêm nhà máy trong App Nhân Sự (categoryDepartments) với mã bắt đầu NM.',
+}
 
 export const view = () =>
   html`<div class="card">
@@ -26,7 +28,7 @@ export const view = () =>
         },
       ],
       rows: factories,
-      none: areFactoriesUnread() ? unread() : none,
+      none: none[stateOf(factories)](),
     })}
   </div>`
 export const open = loadFactories

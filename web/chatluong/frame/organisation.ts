@@ -26,10 +26,10 @@ export const isFactory = ({ code = '', name = '' }: Department) =>
 /** Both lists stand on the same catalog: it is read once for the two. */
 const departments = () => CatalogCache.list<Omit<Department, 'id'>>(db, 'categoryDepartments')
 
-const failed = new Set<readonly unknown[]>()
-/** Is the list empty only because nobody answered? */
-export const areFactoriesUnread = () => !factories.length && failed.has(factories)
-export const arePeopleUnread = () => !personnelList.length && failed.has(personnelList)
+const answers = new Map<readonly unknown[], 'read' | 'failed'>()
+/** An empty list says that there is nobody, or nothing, only once it has been read. */
+export const stateOf = (list: typeof factories | typeof personnelList) =>
+  list.length ? 'read' : (answers.get(list) ?? 'awaited')
 
 /** Shows the device's copy, then what `read` brings; when that fails, the copy stays until `again` brings it. */
 async function load<Row>(list: Row[], key: string, again: () => unknown, read: () => Promise<readonly Row[]>) {
@@ -37,10 +37,10 @@ async function load<Row>(list: Row[], key: string, again: () => unknown, read: (
   redraw()
   try {
     refill(list, await read())
-    failed.delete(list)
+    answers.set(list, 'read')
     keepListOnDevice(key, list)
   } catch (error) {
-    failed.add(list)
+    answers.set(list, 'failed')
     readLater(again, error)
     console.warn(`Load ${key} error:`, (error as Error).message)
   }

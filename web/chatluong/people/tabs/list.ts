@@ -1,11 +1,11 @@
 // Who works in the laboratory, and how far each has come in the personnel procedure.
 import { html } from 'lit-html'
 import { button } from '#components/button'
-import { failure } from '#components/screens'
+import { failure, skeleton } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
 import type { FollowedRecord } from '#records/next-steps'
 import { laboratoryPeople, supervisionAlerts } from '#chatluong/people/core/people'
-import { arePeopleUnread, loadPersonnel } from '#chatluong/frame/organisation'
+import { loadPersonnel, stateOf } from '#chatluong/frame/organisation'
 import { personnelList } from '#chatluong/frame/page'
 import {
   allBooks,
@@ -80,7 +80,9 @@ function alertsBanner() {
 }
 
 export function view() {
-  if (arePeopleUnread()) return failure('Không tải được danh sách nhân viên.', 'Kiểm tra mạng rồi thử lại.', readAgain)
+  const state = stateOf(personnelList)
+  if (state === 'awaited') return skeleton()
+  if (state === 'failed') return failure('Không tải được danh sách nhân viên.', 'Kiểm tra mạng rồi thử lại.', readAgain)
   if (allBooks.problem && !allBooks.rows.length) return oldCopy(allBooks) // nobody's steps are known
   const people = laboratoryPeople(personnelList)
   return html`${oldCopy(allBooks)} ${alertsBanner()} ${followUp('nhansu', people.map(followedRecordOf), 'nhân viên')}
