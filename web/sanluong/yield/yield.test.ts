@@ -1,12 +1,10 @@
-import { afterAll, expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { makeSeason, seasonDocuments } from '#backend/sanluong/seed/season'
 import { withBackend } from '#backend/testing'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { db } from '#utils/db'
 import { createYieldEngine } from './core/yield-engine'
 import { SanluongYield } from './yield'
-
-afterAll(() => void vi.useRealTimers())
 
 test('a page and the server compute the same yield from the same records', async () => {
   const teams = [{ idphongban: 'J', ten_doi: 'Đội sản xuất Jalvo' }]
@@ -26,7 +24,7 @@ test('a page and the server compute the same yield from the same records', async
     'cansanluong_config/heso_tsc_drc': { value: 0.88 },
   })
   await CatalogCache.forget('cansanluong_heso_drc') // an earlier file's factors
-  vi.setSystemTime(Date.now() + 11 * 60_000) // and those that the page's engine remembers for ten minutes
+  SanluongYield.forget() // and those that the page's engine remembers, whatever day that file had
   const server = createYieldEngine()
   server.init({
     db: {
