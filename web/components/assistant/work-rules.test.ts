@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { findingsOf, ngayCach } from './work-rules'
 
 const plain = (texts: string[]) => texts.map((text) => text.replace(/<\/?b>/g, ''))
@@ -60,5 +60,9 @@ test('what the lines of each kind tell', () => {
 })
 
 test('days lie close over the new year', () => {
-  expect([ngayCach('02/01', '30/12'), ngayCach('30/12', '02/01'), ngayCach('05/06', '01/06')]).toEqual([3, -3, 4])
+  for (const year of ['2027', '2028']) {
+    vi.setSystemTime(`${year}-01-02`)
+    expect([ngayCach('02/01', '30/12'), ngayCach('30/12', '02/01'), ngayCach('05/06', '01/06')]).toEqual([3, -3, 4])
+  }
+  vi.useRealTimers()
 })

@@ -63,10 +63,11 @@ export const mostFrequent = (counted: Counted, many: number, unit: string) =>
 
 /** Days from `b` to `a`, both DD/MM: those on both sides of the new year lie close. */
 export function ngayCach(a: string, b: string) {
-  const year = thisMonth().slice(0, 4)
+  const year = +thisMonth().slice(0, 4)
   const day = (text: string) => `${year}-${text.slice(3, 5)}-${text.slice(0, 2)}`
   const apart = daysBetween(day(b), day(a))
-  return apart > 180 ? apart - 365 : apart < -180 ? apart + 365 : apart
+  const length = daysBetween(`${year}-01-01`, `${year + 1}-01-01`)
+  return apart > 180 ? apart - length : apart < -180 ? apart + length : apart
 }
 
 /** `YYYY-MM-DD…` as DD/MM. */
