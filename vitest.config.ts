@@ -10,6 +10,7 @@ const alone = ['vpp/**', 'nhienlieu/**', 'sanluong/{settings,yield}/**', 'chatlu
 )
 alone.push(
   'web/components/assistant/assistant.screen.test.ts',
+  'web/components/fields/select.screen.test.ts', // after others, its Esc is not always heard
   'web/danduong/guidance/guidance.screen.test.ts',
   'web/eudr/containers/container-form.screen.test.ts',
   'web/sanluong/dossier.screen.test.ts',

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { SupervisionMinutes } from '#records/supervision-minutes'
 import { today } from '#utils/dates'
-import { useSuite } from './journey'
+import { isTextKept, useSuite } from './journey'
 
 const suite = useSuite()
 
@@ -105,7 +105,7 @@ test('a morning without a network: the minutes open, keep what is typed over a r
   await choose()
   await page.fill('#bb_m1_gioCao', '245')
   await page.fill('#bb_m1_nhanXet', 'Điểm mở cửa muộn')
-  await page.waitForTimeout(800)
+  await isTextKept(page, 'Điểm mở cửa muộn')
   await page.reload()
   await expect.poll(() => page.inputValue('#bb_m1_nhanXet')).toBe('Điểm mở cửa muộn')
   await page.getByText('💾 Lưu tất cả').click()

@@ -6,7 +6,9 @@ import { useSuite } from './journey'
 const suite = useSuite()
 
 test('without a network from the start: two people are known by their faces, and recorded once when it is back', async () => {
-  suite.backend.documents.set('categoryTeams/to-1', { name: 'Tổ 1' })
+  const { documents } = suite.backend
+  documents.set('categoryTeams/to-1', { name: 'Tổ 1' })
+  for (const { id } of documents.list(CHECKINS)) documents.delete(`${CHECKINS}/${id}`)
   const first = await suite.open('/app-thoitiet', { as: 'doitruong', phone: true })
   const context = first.context()
   await context.addInitScript(drawnCamera)
@@ -58,11 +60,7 @@ test('without a network from the start: two people are known by their faces, and
   await again.goto('/')
   await again.getByRole('link', { name: '2 lượt điểm danh chờ gửi' }).waitFor()
   await again.goto('/app-diemdanh')
-  const stored = () =>
-    suite.backend.documents
-      .list<Checkin>(CHECKINS)
-      .map(({ data }) => data)
-      .filter(({ employeeId = '' }) => employeeId.slice(3) in drawnPeople)
+  const stored = () => documents.list<Checkin>(CHECKINS).map(({ data }) => data)
   await expect.poll(() => stored().length).toBe(2)
   for (const { checkinTime, nearestLot, evidencePhotoUrl } of stored()) {
     expect(+(checkinTime as Date)).toBeLessThanOrEqual(left)
@@ -83,9 +81,12 @@ test('without a network from the start: two people are known by their faces, and
     const queue = opening.result.transaction('queue', 'readwrite').objectStore('queue')
     const cursor = queue.openCursor()
     await new Promise((done) => (cursor.onsuccess = done))
-    const saving = cursor.result!.update({ ...cursor.result!.value, userId: 'dong-nghiep', userName: 'Trần Văn Bạn' })
+    const colleague = { userId: 'dong-nghiep', userName: 'Trần Văn Bạn' }
+    const saving = cursor.result!.update({ ...cursor.result!.value, ...colleague })
     await new Promise((done) => (saving.onsuccess = done))
     opening.result.close()
+    const [first, ...rest] = JSON.parse(localStorage['waiting:queue'] as string) as object[]
+    localStorage['waiting:queue'] = JSON.stringify([{ ...first, ...colleague }, ...rest])
   })
   await again.locator('#offlineQueueBadge').click()
   await again.getByText('Tổng cộng: 2 mục').waitFor()
@@ -108,7 +109,7 @@ test('without a network from the start: two people are known by their faces, and
   await again.goto('/')
   await again.getByRole('link', { name: 'lượt điểm danh chờ gửi' }).click()
   const kept = () =>
-    suite.backend.documents
+    documents
       .list<Checkin>(CHECKINS, { where: [['checkinMethod', '==', 'OFFLINE_SYNC']] })
       .map(({ data }) => [data.adminVerifiedStatus, data.offlineSyncNote, data.teamLeaderId])
   const lost = 'Máy hết chỗ, trình duyệt đã xoá ảnh trước khi gửi'

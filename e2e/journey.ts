@@ -76,3 +76,18 @@ export function useSuite() {
     },
   }
 }
+
+/** Forms keep what is typed in them on the device, some moments later. */
+export const isTextKept = (page: Page, text: string) =>
+  expect
+    .poll(() =>
+      page.evaluate(async () => {
+        const opening = indexedDB.open('field')
+        await new Promise((done) => (opening.onsuccess = done))
+        const typed = opening.result.transaction('typed').objectStore('typed').getAll()
+        await new Promise((done) => (typed.onsuccess = done))
+        opening.result.close()
+        return JSON.stringify(typed.result)
+      }),
+    )
+    .toContain(text)

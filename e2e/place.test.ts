@@ -1,7 +1,7 @@
 // What stands open outlives F5, goes along in a link, and Back leads through it.
 import { expect, test } from 'vitest'
 import { addDays, showDay, today } from '#utils/dates'
-import { useSuite } from './journey'
+import { isTextKept, useSuite } from './journey'
 
 const suite = useSuite()
 
@@ -70,7 +70,7 @@ test('what somebody was typing comes back after F5, and says nothing of others w
   await page.keyboard.type('VA1.1') // the first field has the focus
   await page.getByRole('option').first().click()
   await page.locator('#al_note').fill('Gãy 15 cây')
-  await page.waitForTimeout(800)
+  await isTextKept(page, 'Gãy 15 cây')
   await page.reload()
   await begin()
   const note = page.getByRole('dialog').getByText('Đây là nội dung bạn đang nhập dở lúc')

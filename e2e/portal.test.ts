@@ -112,6 +112,7 @@ test('typed text outlives a colleague’s sign-in in another tab, and is never s
   const save = () => page.getByRole('button', { name: 'Lưu văn bản' }).click()
   const stored = () => documents.list('legal_documents', { where: [['number', '==', '7/2026/QĐ-X']] })
 
+  const hasHeard = page.waitForEvent('dialog') // it would leave
   const other = await page.context().newPage()
   other.on('dialog', (dialog) => void dialog.accept())
   await other.goto('/offline')
@@ -122,7 +123,7 @@ test('typed text outlives a colleague’s sign-in in another tab, and is never s
     await other.locator('#dongy').check()
     await signIn(other, uid)
     await other.locator('#me').waitFor()
-    // The other tab hears of it some moments later.
+    await hasHeard
     const said = async () => {
       if (await page.getByRole('button', { name: 'Lưu văn bản' }).isVisible()) await save()
       return page.locator('#dialogs').textContent()

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { type DiaryRow, FERTILISER_DIARY } from '#records/fertiliser'
-import { useSuite } from './journey'
+import { isTextKept, useSuite } from './journey'
 
 const suite = useSuite()
 
@@ -182,7 +182,7 @@ test('in a garden without a network: the diary opens, keeps what is typed over a
   await lot.blur()
   await page.getByLabel('Urê (U) (bao)').fill('1')
   await page.getByLabel('DT đã bón (ha)').fill('0,5')
-  await page.waitForTimeout(800)
+  await isTextKept(page, '0,5')
   await openDiary()
   await lines.click()
   await expect.poll(() => lot.inputValue()).toBe(code)

@@ -74,6 +74,7 @@ test('who ended his last shift on another telephone and begins this one without 
 
 test('what the application recorded on a telephone that is a year behind gets the time at which it was', async () => {
   const YEAR = 365 * 86_400_000
+  vi.setSystemTime(Date.now()) // it stands still: the page looks at it twice
   kept.splice(0)
   vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
   const ago = (minutes: number) => Date.now() - minutes * 60_000
@@ -84,6 +85,7 @@ test('what the application recorded on a telephone that is a year behind gets th
     NativeGps: { getStoredPoints: async () => ({ count: 1, points }), clearStoredPoints: async () => {} } as never,
   })
   onTestFinished(() => {
+    vi.useRealTimers()
     compareClocks(0)
     publish({ NativeGps: before })
   })
