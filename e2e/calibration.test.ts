@@ -2,6 +2,7 @@ import { PDFDocument, StandardFonts } from '@cantoo/pdf-lib'
 import { expect, test } from 'vitest'
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import { type DeviceRecord, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
+import { addDays, showDay, today } from '#utils/dates'
 import { useSuite } from './journey'
 
 const suite = useSuite()
@@ -18,12 +19,14 @@ async function bundle(pages: string[][]) {
 }
 
 const codes = ['CB-01', 'TS-01', 'MW-01']
+const day = addDays(today(), -10)
+const next = addDays(day, 365)
 const certificate = (number: string, nth: number) => [
   `So: ${number}`,
   'Thiet bi: May do',
   ...(nth ? [`Ma quan ly: ${codes[nth % 3]}`] : []),
-  nth === 1 ? 'Ngay hieu chuan: ?' : 'Ngay hieu chuan: 02/11/2026',
-  'Han ke tiep: 02/11/2027',
+  `Ngay hieu chuan: ${nth === 1 ? '?' : showDay(day)}`,
+  `Han ke tiep: ${showDay(next)}`,
 ]
 
 test('sixty scanned certificates reach the dossiers of their devices once, however often they are read', async () => {
@@ -59,7 +62,7 @@ test('sixty scanned certificates reach the dossiers of their devices once, howev
   await page.getByText(`Đã lưu ${rest} giấy`).waitFor({ timeout: 60_000 })
 
   // One was hard to read, and one has no device.
-  await dialog.getByLabel('Ngày', { exact: true }).pressSequentially('3/11/2026')
+  await dialog.getByLabel('Ngày', { exact: true }).pressSequentially(showDay(addDays(day, 1)))
   await dialog.getByLabel(`Thiết bị của giấy ${series}0`, { exact: true }).fill('ln 01')
   await dialog.getByLabel(`Thiết bị của giấy ${series}0`, { exact: true }).press('Tab')
   await apply(2)
@@ -68,11 +71,11 @@ test('sixty scanned certificates reach the dossiers of their devices once, howev
   expect(new Set(records().map(({ data }) => data.soGiay)).size).toBe(60)
   expect(records()).toHaveLength(60)
   const joined = records().find(({ data }) => data.soGiay === `${series}5`)!.data
-  expect(joined).toMatchObject({ equipId: 'MW-01', uValue: 0.4, unit: 'mg', ngay: '2026-11-02' })
+  expect(joined).toMatchObject({ equipId: 'MW-01', uValue: 0.4, unit: 'mg', ngay: day })
   const file = await PDFDocument.load(await (await fetch(new URL(joined.fileUrl!, suite.backend.url))).arrayBuffer())
   expect(file.getPageCount()).toBe(2)
   const device = suite.backend.documents.get(`${LAB_EQUIPMENT}/TS-01`) as unknown as LabDevice
-  expect(device).toMatchObject({ calibDate: '2026-11-03', nextCalibDate: '2027-11-02' })
+  expect(device).toMatchObject({ calibDate: addDays(day, 1), nextCalibDate: next })
 
   await dialog.getByRole('button', { name: 'Đóng', exact: true }).last().click()
   await read()

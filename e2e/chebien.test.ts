@@ -15,10 +15,6 @@ const stage = (page: Page, name: string) => page.locator('#mesProcessChain').get
 const inDialog = (page: Page, name: string) => page.locator('[role=dialog]').last().getByText(name).click()
 const agree = (page: Page) => page.locator('[role=alertdialog] .btn-primary').click()
 const told = (page: Page, text: string) => page.locator('.toast').getByText(text).waitFor()
-/**
- * A page that still scrolls closes the menu again. The entry is pressed inside the page, which knows whether it was
- * there: a click that a busy machine reports too late would look like a missed one, and be done twice.
- */
 /** The page and all that it has loaded lie on the device: the worker keeps them behind the first rows. */
 const isKept = (page: Page) =>
   expect
@@ -35,6 +31,10 @@ const isKept = (page: Page) =>
       }),
     )
     .toBe(true)
+/**
+ * A page that still scrolls closes the menu again. The entry is pressed inside the page, which knows whether it was
+ * there: a click that a busy machine reports too late would look like a missed one, and be done twice.
+ */
 async function menu(row: Locator, item: string) {
   const entry = row.page().getByRole('menuitem', { name: item })
   const press = (button: HTMLElement) => button.isConnected && (button.click(), true)
@@ -42,6 +42,13 @@ async function menu(row: Locator, item: string) {
     await row.getByText('⋯').click()
     chosen = await entry.evaluate(press, undefined, { timeout: 2000 }).catch(() => false)
   }
+}
+/** In the book of lots. In January many others have the digit of a new one. */
+async function rowOf(page: Page, { code }: FinishedLot, day: string) {
+  const [number, made] = [String(code), showDay(day)]
+  await page.locator('#flSearch').fill(`${number} ${made}`)
+  const rows = page.locator('#finishedLotsBody tr', { has: page.getByText(number, { exact: true }) })
+  return rows.filter({ hasText: made }).first()
 }
 async function type(page: Page, id: string, keys: string) {
   await page.locator(`#${id}`).click()
@@ -181,16 +188,7 @@ test('latex of two trucks is treated, coagulated, rolled in three shifts and ove
 
   // From the end to the beginning all of it goes
   await page.locator('[data-tab=donggoi]').click()
-  // In January half of last year's lots have the digit of the new one.
-  await page.locator('#flSearch').pressSequentially(`${lot()!.data.code} ${showDay(coagulated)}`)
-  await menu(
-    page
-      .locator('[data-tab-panel=donggoi], main')
-      .locator('tbody tr:visible')
-      .filter({ hasText: showDay(coagulated) })
-      .first(),
-    '🗑️ Xóa lô',
-  )
+  await menu(await rowOf(page, lot()!.data, coagulated), '🗑️ Xóa lô')
   await agree(page)
   await expect.poll(() => lot()!.data.deletedAt).toBeTruthy()
   await page.locator('[data-tab=mes]').click()
@@ -250,9 +248,7 @@ test('the bales of a day are counted by shift until the day is complete, packed 
   await expect.poll(() => packages().reduce((sum, one) => sum + one.data.bales, 0)).toBe(data.totalBales)
 
   await page.locator('[data-tab=donggoi]').click()
-  await page.locator('#flSearch').fill(String(data.code))
-  const row = page.locator('#finishedLotsBody tr').filter({ hasText: showDay(data.productionDate) })
-  await row.first().getByText('Tem kiện').click()
+  await (await rowOf(page, data, data.productionDate!)).getByText('Tem kiện').click()
   await page.getByText(`In ${packages().length} tem`).waitFor()
 
   // The day closes by itself, also while people are elsewhere

@@ -120,7 +120,7 @@ test('a packed container leads whoever scans its label to the garden plots', asy
     if (data.diId === 'chi-thi-1') documents.delete(`eudrDDS/${id}`)
   const page = await suite.open('/app-eudr?tab=container', { as: 'vanphong' })
   await page.getByRole('button', { name: '+ Thêm container' }).click()
-  await page.locator('#containerDi').selectOption({ label: 'CT2612-MAU1 · SVR3L · 60 tấn · Rheingummi Handels GmbH' })
+  await page.locator('#containerDi').selectOption('chi-thi-1')
   const code = await page.locator('#containerCode').inputValue()
   const lots = page.locator('#containerLots [data-lot]:visible', { hasText: '✓' })
   await lots.nth(0).getByRole('button').click()

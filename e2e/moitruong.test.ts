@@ -12,9 +12,10 @@ test('an exceedance raises an alert, somebody deals with it, and the report of t
   const tag = 'NT-VELOA'
   const path = `envReadings/${tag}_${today()}`
   const { points = [] } = documents.get<ReadingDay>(path) ?? {}
-  documents.set(path, { tag, date: today(), points: [...points, { t: `${timeNow()}:30`, COD: 432.1 }] })
+  const now = timeNow()
+  documents.set(path, { tag, date: today(), points: [...points, { t: `${now}:30`, COD: 432.1 }] })
   documents.set('envReadings/half', { tag: 'NT-OLD', date: today(), points: [null] })
-  documents.set(`envStationStates/${tag}`, { water: {} }, { merge: true }) // all was well until now
+  documents.set(`envStationStates/${tag}`, { water: {}, to: `${today()} ${now}` }, { merge: true }) // all was well until now
   await runJob('waterStations')
   const alerts = () => documents.list<EnvAlert>(ENV_ALERTS, { where: [['value', '==', 432.1]] }).map(({ data }) => data)
   expect(alerts()).toMatchObject([{ tag, kind: 'exceed', status: 'open', param: 'COD' }])

@@ -79,7 +79,10 @@ test('results become a report that two people sign; buyers see them until a lot 
   await tester.locator('#svrPubLockNote b').first().waitFor()
   expect(await cell.evaluate((input: HTMLInputElement) => input.readOnly)).toBe(true)
 
-  await approver.locator('tr', { hasText: lot.pkn }).getByText('Rút lô khỏi phiếu').click()
+  await approver
+    .getByRole('row', { name: new RegExp(`^${lot.pkn} `) })
+    .getByText('Rút lô khỏi phiếu')
+    .click()
   await approver.locator('textarea').fill('Cân lại mẫu')
   await say(approver, 'Rút lô')
   await approver.getByText(`Đã rút lô ${lot.pkn}`).waitFor()

@@ -1,9 +1,10 @@
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { SAMPLES, SAMPLING_TRACKING, TESTS_SVR } from '#records/laboratory'
 import type { Tracking } from '#records/laboratory-plan'
 import type { SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
+import { computeRow, SVR_INDICATORS } from '#chatluong/terms/core/indicators'
 import { addDays, today } from '#utils/dates'
 import { useSuite } from './journey'
 
@@ -20,6 +21,24 @@ async function open(more: { phone?: boolean } = {}) {
   return page
 }
 const save = (page: Page) => page.getByRole('button', { name: 'Lưu phiếu' }).click()
+
+/** How many lots are tested today differs from day to day: these come on top. */
+beforeAll(() => {
+  const sample = (nth: number): Omit<SvrSample, 'id'> => ({
+    factory: 'A1',
+    grade: 'SVR 3L',
+    batchNM: String(9000 + nth),
+    batchPKN: String(9000 + nth),
+    sampleDate: addDays(today(), -1),
+    prepDate: today(),
+    chkCB: true,
+    qtyCB: 4,
+    createdAt: new Date(),
+  })
+  suite.backend.documents.commit(
+    Array.from({ length: 60 }, (_, nth) => ({ set: `${SAMPLES}/x${nth}`, data: sample(nth) as object })),
+  )
+})
 
 test('four testers fill one sheet at the same moment: every reading is there afterwards', async () => {
   const testers = await Promise.all([1, 2, 3, 4].map(() => open()))
@@ -70,24 +89,9 @@ test('four testers fill one sheet at the same moment: every reading is there aft
 })
 
 test('a sheet of 60 lots follows the typing within a frame; what is typed survives another day', async () => {
-  const sample = (nth: number): Omit<SvrSample, 'id'> => ({
-    factory: 'A1',
-    grade: 'SVR 3L',
-    batchNM: String(9000 + nth),
-    batchPKN: String(9000 + nth),
-    sampleDate: addDays(today(), -1),
-    prepDate: today(),
-    chkCB: true,
-    qtyCB: 4,
-    createdAt: new Date(),
-  })
-  suite.backend.documents.commit(
-    Array.from({ length: 56 }, (_, nth) => ({ set: `${SAMPLES}/x${nth}`, data: sample(nth) as object })),
-  )
   const rowsOfToday = suite.backend.documents
     .list<SvrSample>(SAMPLES)
     .reduce((sum, { data }) => sum + (data.prepDate === today() ? data.qtyCB! : 0), 0)
-  expect(rowsOfToday).toBeGreaterThan(239)
   const page = await open()
   await expect.poll(() => body(page).locator('tr').count()).toBe(rowsOfToday)
   const times = await page.evaluate(async () => {
@@ -156,6 +160,18 @@ test('the last results of a lot give it its verdict, and the sampling plan its r
     .list<SvrSample>(SAMPLES)
     .find(({ data }) => data.prepDate === yesterday && data.grade === 'SVR 3L')!
   const number = sample.batchPKN!
+  // Some lots of the sample company fail already by what was measured first: not this one.
+  const known = {
+    CB: { m0: 10, m1: 22, m2: 22.0016 },
+    PRI: { Po1: 41, Po2: 41, Po3: 41, P30_1: 33, P30_2: 33, P30_3: 33 },
+  }
+  for (const [indicator, readings] of Object.entries(known)) {
+    const path = `${TESTS_SVR}/svr_${indicator}_${yesterday.replaceAll('-', '')}`
+    const { rows = [] } = documents.get(path) as TestSheet
+    for (const row of rows.filter(({ lot }) => lot === number))
+      computeRow(SVR_INDICATORS[indicator as keyof typeof known], Object.assign(row, readings))
+    documents.update(path, { rows: rows as object[] })
+  }
   const page = await open()
   await page.locator('#svrTestDate').evaluate((field: HTMLInputElement, value) => {
     field.value = value

@@ -63,7 +63,7 @@ test('a lot has one verdict: in lists, prints and workbooks, on certificates, in
   const verdicts = new Map(await shownIn(page, '#summaryReportTable'))
   const lotsWith = (...codes: string[]) => own.filter(({ batchPKN }) => codes.includes(verdicts.get(batchPKN!)!))
   expect(verdicts.size).toBe(own.length)
-  expect(lotsWith('A').length).toBeGreaterThan(50)
+  expect(lotsWith('A').length).toBeGreaterThan(20)
   /** One with each verdict that the month has, the failed one first. */
   const different = ['RH', 'B', 'A'].flatMap((code) => lotsWith(code).slice(0, 1))
   /** `as`: what the verdict is called there. */

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { scriptAnswers } from '#backend/outside/ai'
 import { withBackend } from '#backend/testing'
 import { periodIn } from '#backend/assistant/period'
@@ -29,6 +29,7 @@ const company = {
 const leader = { uid: 'leader', role: 'user' as const, hoTen: 'Đội trưởng', position: 'dt', department: 'doi-v' }
 
 test('who may ask, and whose figures he gets', async () => {
+  vi.setSystemTime('2026-12-01T05:00:00Z') // "tháng 11" is the last one
   const question = { cauHoi: 'Sản lượng ngày 3/11/2026 theo đội?', app: 'app-sanluong' }
   const cases = [
     [{ ...leader, position: 'nv' }, false, []],
@@ -54,6 +55,7 @@ test('who may ask, and whose figures he gets', async () => {
     expect(['Quenby', 'Veloa'].filter((name) => traLoi.includes(`| ${name} |`))).toEqual(teams)
     expect(lk[0]?.url).toBe('app-sanluong?tab=baocao&tu=2026-11-03&den=2026-11-03')
   }
+  vi.useRealTimers()
 })
 
 test('of an answer that the model broke off, its words stay, and its brackets are nobody’s to read', async () => {

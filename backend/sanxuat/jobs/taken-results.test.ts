@@ -63,7 +63,7 @@ test('a sample that was written down for the wrong tank takes its results along'
   const [number, day] = ['LTX261226-183', addDays(today(), -3)]
   const tank = (bon: number) => ({
     code: `${bon}.1`,
-    nam: 2026,
+    nam: +day.slice(0, 4),
     bon,
     loai: 'HA',
     status: 'day',

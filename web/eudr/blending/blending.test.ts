@@ -198,6 +198,7 @@ test('a truck that the factory accepts after midnight has the garden lots of the
   await settled()
   expect(documents.get('eudrBlending/hand')?.plotCodes).toEqual(['VA12001'])
   vi.useRealTimers()
+  await withBackend() // signed in today
   await EudrBlending.ensureDay(before, Infinity) // what was read in 2027 would be the newest for years
 })
 
