@@ -10,11 +10,11 @@ const alone = ['vpp/**', 'nhienlieu/**', 'sanluong/{settings,yield}/**', 'chatlu
 )
 alone.push(
   'web/components/assistant/assistant.screen.test.ts',
-  'web/components/fields/select.screen.test.ts', // after others, its Esc is not always heard
   'web/danduong/guidance/guidance.screen.test.ts',
   'web/eudr/containers/container-form.screen.test.ts',
   'web/sanluong/dossier.screen.test.ts',
   'web/chatluong/samples/day-first.screen.test.ts',
+  'web/chatluong/verdicts/standards-tab.screen.test.ts',
   'web/chatluong/sheets/latex-early.screen.test.ts',
   'web/chatluong/sheets/svr-early.screen.test.ts',
   'web/legacy/sign-in/session.screen.test.ts', // lets hours pass, in which the SDK of an earlier file would call a million times

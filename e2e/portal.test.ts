@@ -105,14 +105,17 @@ test('wrong passwords are counted until the account is locked', async () => {
 test('typed text outlives a colleague’s sign-in in another tab, and is never stored in his name', async () => {
   const { documents } = suite.backend
   const page = await suite.open('/app-kiemsoatvanban?tab=database', { as: 'vanphong' })
-  page.on('dialog', (dialog) => void dialog.dismiss()) // stays where the text is
+  let hasHeard = false
+  page.on('dialog', (dialog) => {
+    hasHeard = true // it would leave, and stays where the text is
+    void dialog.dismiss()
+  })
   await page.getByRole('button', { name: 'Thêm văn bản' }).click()
   await page.locator('#ldNumber').fill('7/2026/QĐ-X')
   await page.locator('#ldTitle').fill('Quy chế')
   const save = () => page.getByRole('button', { name: 'Lưu văn bản' }).click()
   const stored = () => documents.list('legal_documents', { where: [['number', '==', '7/2026/QĐ-X']] })
 
-  const hasHeard = page.waitForEvent('dialog') // it would leave
   const other = await page.context().newPage()
   other.on('dialog', (dialog) => void dialog.accept())
   await other.goto('/offline')
@@ -123,7 +126,7 @@ test('typed text outlives a colleague’s sign-in in another tab, and is never s
     await other.locator('#dongy').check()
     await signIn(other, uid)
     await other.locator('#me').waitFor()
-    await hasHeard
+    await expect.poll(() => hasHeard).toBe(true)
     const said = async () => {
       if (await page.getByRole('button', { name: 'Lưu văn bản' }).isVisible()) await save()
       return page.locator('#dialogs').textContent()

@@ -14,4 +14,7 @@ forget('page') // an earlier file's frame would be drawn over all that a test pu
 drawNow() // a frame that was planned in a closed window never comes, and nothing else would be drawn
 publish({ showToast }) // an earlier file may have left a listener of its own in its place
 for (const holds of unsavedChecks) if (holds()) unsavedChecks.delete(holds) // what was typed into an earlier file's sheet went with its window
-afterAll(() => [...dialogStack].reverse().forEach((one) => one.close())) // a form that stays open shows its record to the next file
+afterAll(() => {
+  for (const dialog of [...dialogStack].reverse()) dialog.close() // one that stays open shows its record to the next file
+  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' })) // a preview would take the next file's Esc
+})
