@@ -66,8 +66,8 @@ export function ngayCach(a: string, b: string) {
   const year = +thisMonth().slice(0, 4)
   const day = (text: string) => `${year}-${text.slice(3, 5)}-${text.slice(0, 2)}`
   const apart = daysBetween(day(b), day(a))
-  const length = daysBetween(`${year}-01-01`, `${year + 1}-01-01`)
-  return apart > 180 ? apart - length : apart < -180 ? apart + length : apart
+  const daysInYear = daysBetween(`${year}-01-01`, `${year + 1}-01-01`)
+  return apart > 180 ? apart - daysInYear : apart < -180 ? apart + daysInYear : apart
 }
 
 /** `YYYY-MM-DD…` as DD/MM. */
