@@ -77,17 +77,17 @@ export function useSuite() {
   }
 }
 
-/** Forms keep what is typed in them on the device, some moments later. */
+/** What this device holds: `typed` into forms, or `entries` that wait for the network. */
+export const keptOnDevice = (page: Page, kind: 'typed' | 'entries') =>
+  page.evaluate(async (name) => {
+    const opening = indexedDB.open('field')
+    await new Promise((done) => (opening.onsuccess = done))
+    const kept = opening.result.transaction(name).objectStore(name).getAll()
+    await new Promise((done) => (kept.onsuccess = done))
+    opening.result.close()
+    return kept.result as unknown[]
+  }, kind)
+
+/** Forms keep what is typed in them some moments later. */
 export const isTextKept = (page: Page, text: string) =>
-  expect
-    .poll(() =>
-      page.evaluate(async () => {
-        const opening = indexedDB.open('field')
-        await new Promise((done) => (opening.onsuccess = done))
-        const typed = opening.result.transaction('typed').objectStore('typed').getAll()
-        await new Promise((done) => (typed.onsuccess = done))
-        opening.result.close()
-        return JSON.stringify(typed.result)
-      }),
-    )
-    .toContain(text)
+  expect.poll(async () => JSON.stringify(await keptOnDevice(page, 'typed'))).toContain(text)

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { type DiaryRow, FERTILISER_DIARY } from '#records/fertiliser'
-import { isTextKept, useSuite } from './journey'
+import { isTextKept, keptOnDevice, useSuite } from './journey'
 
 const suite = useSuite()
 
@@ -228,21 +228,12 @@ test('closed right after a save on a dead network: the diary is sent by the next
   await page.route(/Firestore|documents:|version\.json|\/v0\/b\//, () => {}) // takes everything, answers nothing
   await page.getByRole('button', { name: /Lưu nhật ký/ }).click()
   const yes = page.getByRole('button', { name: 'Vẫn lưu' })
-  const isKept = () =>
-    page.evaluate(async () => {
-      const opening = indexedDB.open('field')
-      await new Promise((done) => (opening.onsuccess = done))
-      const count = opening.result.transaction('entries').objectStore('entries').count()
-      await new Promise((done) => (count.onsuccess = done))
-      opening.result.close()
-      return count.result
-    })
   await expect
     .poll(async () => {
       if (await yes.isVisible()) await yes.click()
-      return isKept()
+      return keptOnDevice(page, 'entries')
     })
-    .toBe(1)
+    .toHaveLength(1)
   await page.context().addInitScript(() => {
     const put = Reflect.get(IDBObjectStore.prototype, 'put') as (...entry: unknown[]) => IDBRequest<IDBValidKey>
     IDBObjectStore.prototype.put = function (...entry) {
