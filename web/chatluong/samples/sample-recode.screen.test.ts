@@ -189,7 +189,8 @@ test('a sample that gets another day, or year, takes its results along, also whe
   await backend.settled()
   setCurrentUser('lan', { hoTen: 'Lan', role: 'user' })
   refill(staffAssignments, [{ id: 'a', userId: 'lan', permissions: {} }])
-  await loadSamples()
+  // What was still being read when the accounts were made anew is refused, also to who asks in that moment.
+  await expect.poll(() => loadSamples().then(() => sampleList.problem)).toBe('')
   const save = (prepDate: string, sampleDate: string) => {
     const common = { factory: 'A1', prepDate, sampleDate, liquidDate6: '', liquidDate9: '', preparer: 'Lan' }
     const empty = { materialSource: '', baleTypeId: '', wrapTypeId: '', palletTypeId: '' }
